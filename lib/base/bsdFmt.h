@@ -70,3 +70,23 @@ int BSDFmt_SFVWrite(BSDFmt_StrBuf* output, BSDFmt_UIO* pieces);
 // The wide character of a single byte in the current locale, or WEOF.
 wint_t bsd_btowc(int byte);
 }
+
+// What follows is for the engines themselves.
+
+// A value in decimal as dtoa gives it, but in place. `text` holds "inf" or "nan" when it isn't
+// finite.
+struct BSDFmt_Decimal {
+    bool finite;
+    bool negative;
+    int position;
+    int length;
+    char text[349];
+};
+void BSDFmt_ToDecimal(double value, int mode, int digits, BSDFmt_Decimal* decimal);
+
+// Writes digits backwards from `end` with separators between their groups; returns the first.
+char* BSDFmt_Group(const char* digits, size_t count, char* end, char thousandsSeparator,
+                   const char* grouping);
+
+// The length of `text` without the character that its end cuts in two, if there is one.
+size_t BSDFmt_WholeCharacters(const char* text, size_t length);

@@ -9,6 +9,7 @@
 
 #include <cstdarg>
 #include <cstddef>
+#include <cstdint>
 
 #include "platform/log.h"
 
@@ -32,3 +33,57 @@ int bsd_vsnprintf_core(char** output, const char* grouping, char thousandsSepara
                        const char* decimalPoint, size_t size, const char* format, va_list arguments)
     QUELLIXER_PRINTF(6, 0);
 }
+
+// Below is the engine for arguments that come from elsewhere than a va_list.
+
+enum class BSDFmt_Size : uint8_t {
+    Int,         // none, I32
+    Char,        // hh
+    Short,       // h
+    Long,        // l
+    LongLong,    // ll, q, L; a long double for floating point
+    Max,         // j, I64
+    Size,        // z, Z, I
+    Difference,  // t
+};
+
+// One conversion of a format as it was written. %D, %O, %U, %C and %S arrive as %ld, %lo, %lu, %lc
+// and %ls.
+struct BSDFmt_Conversion {
+    char letter = 0;
+    BSDFmt_Size size = BSDFmt_Size::Int;
+    bool left = false;       // -
+    bool plus = false;       // +
+    bool space = false;      // a blank
+    bool alternate = false;  // #
+    bool zero = false;       // 0
+    bool group = false;      // '
+    int width = 0;
+    int precision = -1;  // none
+};
+
+class BSDFmt_Arguments {
+public:
+    // The argument at a position, counted from 1, in 64 bits: integers sign-extended, pointers, and
+    // doubles bit by bit (long doubles narrowed). The letter is '*' for a width or precision. FALSE
+    // makes the text fail.
+    virtual bool Get(int position, const BSDFmt_Conversion& conversion, uint64_t* value) = 0;
+
+    // Called before an argument is first asked for by a position that the format names.
+    virtual void NamePositions(const char* /*format*/) {}
+
+protected:
+    ~BSDFmt_Arguments() = default;
+};
+
+// How numbers are written, in the terms of localeconv().
+struct BSDFmt_Numbers {
+    const char* decimalPoint;
+    char thousandsSeparator;
+    const char* grouping;  // may be NULL
+};
+BSDFmt_Numbers BSDFmt_CurrentNumbers();
+
+// As bsd_vsnprintf.
+int BSDFmt_Format(char** output, size_t size, const char* format, BSDFmt_Arguments& arguments,
+                  const BSDFmt_Numbers& numbers);
