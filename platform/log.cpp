@@ -21,6 +21,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/bsdVsnprintf.h"
 #include "base/owned.h"
 
 namespace {
@@ -44,28 +45,21 @@ private:
     int mErrno = errno;
 };
 
-// A formatted text, in the object itself when it is short.
+// A formatted text, in the object itself when it is short. What can't be formatted or, with memory
+// exhausted, doesn't fit is cut.
 class Text {
 public:
     Text(const char* format, va_list arguments) QUELLIXER_PRINTF(2, 0) {
         va_list again;
         va_copy(again, arguments);
-        const int length = vsnprintf(mShort, sizeof mShort, format, arguments);
-        if (length < 0) {
-            // Better the bare format than nothing.
-            mLength = strnlen(format, sizeof mShort - 1);
-            memcpy(mShort, format, mLength);
-            mShort[mLength] = '\0';
-        } else if (static_cast<size_t>(length) < sizeof mShort) {
-            mLength = static_cast<size_t>(length);
-        } else {
+        char* output = mShort;
+        const int length = bsd_vsnprintf(&output, sizeof mShort, format, arguments);
+        mLength = std::min<size_t>(length < 0 ? strlen(mShort) : length, sizeof mShort - 1);
+        if (length >= static_cast<int>(sizeof mShort)) {
             char* whole = nullptr;
-            const int wholeLength = vasprintf(&whole, format, again);
-            if (wholeLength >= 0) {
+            if (bsd_vsnprintf(&whole, 0, format, again) == length) {
                 mLong.reset(whole);
-                mLength = static_cast<size_t>(wholeLength);
-            } else {
-                mLength = strlen(mShort);
+                mLength = static_cast<size_t>(length);
             }
         }
         va_end(again);
