@@ -127,12 +127,16 @@ char* BSDFmt_UJToA(uint64_t value, char* end, int base, bool octalPrefix, const 
     char* first = end;
     switch (base) {
         case 10: {
-            char digits[20];
-            const size_t count = std::to_chars(digits, digits + sizeof digits, value).ptr - digits;
             if (group && grouping != nullptr) {
-                return BSDFmt_Group(digits, count, end, thousandsSeparator, grouping);
+                char digits[20];
+                const char* last = std::to_chars(digits, digits + sizeof digits, value).ptr;
+                return BSDFmt_Group(digits, last - digits, end, thousandsSeparator, grouping);
             }
-            return static_cast<char*>(memcpy(end - count, digits, count));
+            do {
+                *--first = static_cast<char>('0' + value % 10);
+                value /= 10;
+            } while (value != 0);
+            return first;
         }
         case 8:
             do {
@@ -195,7 +199,8 @@ int BSDFmt_SPrint(BSDFmt_StrBuf* output, BSDFmt_UIO* pieces) {
 int BSDFmt_SFVWrite(BSDFmt_StrBuf* output, BSDFmt_UIO* pieces) {
     const size_t needed = output->index + pieces->pending + 1;
     if (output->alloc && needed > output->size) {
-        const size_t size = (needed + output->size - 1) / output->size * output->size;
+        const size_t step = std::max<size_t>(output->size, 1);
+        const size_t size = (needed + step - 1) / step * step;
         void* grown = realloc(output->buf, size);
         if (grown == nullptr) {
             output->error = true;

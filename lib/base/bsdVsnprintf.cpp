@@ -22,7 +22,7 @@ namespace {
 class FormatReader {
 public:
     FormatReader(const char* format, BSDFmt_Arguments& arguments)
-        : format_(format), at_(format), arguments_(arguments) {}
+        : at_(format), arguments_(arguments) {}
 
     // The text before the next conversion.
     std::string_view Literal() {
@@ -47,13 +47,10 @@ private:
     int Number();
     BSDFmt_Size Size(char letter, BSDFmt_Size before);
     bool Asterisk(int* value);
-    void GoTo(int position);
 
-    const char* format_;
     const char* at_;
     BSDFmt_Arguments& arguments_;
     int position_ = 1;
-    bool named_ = false;
 };
 
 // A number too large for an int counts as the largest, which no text can satisfy.
@@ -89,24 +86,16 @@ BSDFmt_Size FormatReader::Size(char letter, BSDFmt_Size before) {
     return bits == "64" ? BSDFmt_Size::Max : BSDFmt_Size::Int;
 }
 
-void FormatReader::GoTo(int position) {
-    if (!named_) {
-        named_ = true;
-        arguments_.NamePositions(format_);
-    }
-    position_ = position;
-}
-
 // Behind an asterisk: the next argument, or the one at the position that follows.
 bool FormatReader::Asterisk(int* value) {
     static constexpr BSDFmt_Conversion asterisk = {.letter = '*'};
     const char* const start = at_;
     const int next = position_;
     const int position = Number();
-    const bool named = at_ != start && *at_ == '$';
+    const bool named = position > 0 && *at_ == '$';
     if (named) {
         at_++;
-        GoTo(position);
+        position_ = position;
     } else {
         at_ = start;
     }
@@ -172,7 +161,7 @@ bool FormatReader::Conversion(BSDFmt_Conversion* conversion) {
                 const int number = Number();
                 if (*at_ == '$') {
                     at_++;
-                    GoTo(number);
+                    position_ = number;
                 } else {
                     conversion->width = number;
                 }
@@ -242,6 +231,7 @@ Passing PassingOf(const BSDFmt_Conversion& conversion) {
 class PassingTable final : public BSDFmt_Arguments {
 public:
     explicit PassingTable(const char* format) {
+        entries.reserve(8);
         FormatReader reader(format, *this);
         BSDFmt_Conversion conversion;
         uint64_t unused;
@@ -269,58 +259,48 @@ public:
     std::vector<Passing> entries;
 };
 
-// Takes the arguments one by one as long as the format does; once it names a position, all of them
-// are fetched and kept.
+// Takes the arguments one by one, or, when the format may name positions, all of them beforehand.
 class ListedArguments final : public BSDFmt_Arguments {
 public:
-    explicit ListedArguments(va_list arguments) {
-        va_copy(all_, arguments);
-        va_copy(rest_, arguments);
+    // Running out of memory ends the process here.
+    ListedArguments(const char* format, va_list arguments) noexcept : arguments_(arguments) {
+        if (strchr(format, '$') != nullptr) {
+            const PassingTable table(format);
+            values_.reserve(table.entries.size());
+            for (const Passing passing : table.entries) {
+                values_.push_back(Fetch(passing));
+            }
+        }
     }
-
-    ~ListedArguments() {
-        va_end(all_);
-        va_end(rest_);
-    }
-
-    ListedArguments(const ListedArguments&) = delete;
-    ListedArguments& operator=(const ListedArguments&) = delete;
 
     bool Get(int position, const BSDFmt_Conversion& conversion, uint64_t* value) override {
-        *value = values_.empty() ? Fetch(rest_, PassingOf(conversion)) : values_[position - 1];
+        *value = values_.empty() ? Fetch(PassingOf(conversion)) : values_[position - 1];
         return true;
     }
 
-    // Running out of memory ends the process here.
-    void NamePositions(const char* format) noexcept override {
-        for (const Passing passing : PassingTable(format).entries) {
-            values_.push_back(Fetch(all_, passing));
-        }
-    }
-
 private:
-    static uint64_t Fetch(va_list& arguments, Passing passing) {
+    uint64_t Fetch(Passing passing) {
         switch (passing) {
             case Passing::Int:
-                return static_cast<int64_t>(va_arg(arguments, int));
+                return static_cast<int64_t>(va_arg(arguments_, int));
             case Passing::Double:
-                return std::bit_cast<uint64_t>(va_arg(arguments, double));
+                return std::bit_cast<uint64_t>(va_arg(arguments_, double));
             case Passing::LongDouble:
-                return std::bit_cast<uint64_t>(static_cast<double>(va_arg(arguments, long double)));
+                return std::bit_cast<uint64_t>(
+                    static_cast<double>(va_arg(arguments_, long double)));
             default:
-                return va_arg(arguments, uint64_t);
+                return va_arg(arguments_, uint64_t);
         }
     }
 
-    va_list all_;
-    va_list rest_;
+    std::decay_t<va_list> arguments_;  // the caller's
     std::vector<uint64_t> values_;
 };
 
-// What a conversion writes, from left to right; the field's padding comes on top.
+// What a conversion writes, from left to right. Blanks to the width of the field go around it,
+// zeros behind the head.
 struct Field {
-    char sign = '\0';
-    std::string_view prefix = {};
+    std::string_view head = {};  // sign and "0x"
     int64_t zeros = 0;
     std::string_view body = {};
     int64_t zerosAfter = 0;
@@ -329,7 +309,7 @@ struct Field {
 
 class Formatter {
 public:
-    Formatter(BSDFmt_StrBuf& output, const BSDFmt_Numbers& numbers)
+    Formatter(BSDFmt_StrBuf& output, const BSDFmt_Numbers* numbers)
         : output_(output), numbers_(numbers) {}
 
     // The length of the whole text, or -1.
@@ -339,33 +319,35 @@ private:
     bool Convert(BSDFmt_Conversion& conversion, uint64_t argument);
     bool Integer(BSDFmt_Conversion& conversion, uint64_t argument);
     bool Real(BSDFmt_Conversion& conversion, double value);
-    bool ExponentForm(const BSDFmt_Conversion& conversion, char sign, const BSDFmt_Decimal& decimal,
-                      int64_t digits);
-    bool FixedForm(const BSDFmt_Conversion& conversion, char sign, const BSDFmt_Decimal& decimal,
-                   int64_t precision);
+    bool ExponentForm(const BSDFmt_Conversion& conversion, std::string_view sign,
+                      const BSDFmt_Decimal& decimal, int64_t digits);
+    bool FixedForm(const BSDFmt_Conversion& conversion, std::string_view sign,
+                   const BSDFmt_Decimal& decimal, int64_t precision);
     bool Character(const BSDFmt_Conversion& conversion, uint64_t argument);
     bool Text(const BSDFmt_Conversion& conversion, const char* text);
     bool WideText(const BSDFmt_Conversion& conversion, const wchar_t* text);
     bool Store(const BSDFmt_Conversion& conversion, void* target) const;
 
+    const BSDFmt_Numbers& Numbers();
+
+    bool PutPlain(std::string_view text);
     bool Put(const BSDFmt_Conversion& conversion, const Field& field);
     bool Count(int64_t length);
     void Append(std::string_view text);
     void Pad(const char (&run)[16], int64_t length);
 
     BSDFmt_StrBuf& output_;
-    const BSDFmt_Numbers& numbers_;
+    const BSDFmt_Numbers* numbers_;
+    BSDFmt_Numbers current_;
     int64_t length_ = 0;
 };
 
 int Formatter::Format(const char* format, BSDFmt_Arguments& arguments) {
     FormatReader reader(format, arguments);
     for (;;) {
-        const std::string_view literal = reader.Literal();
-        if (!Count(literal.size())) {
+        if (!PutPlain(reader.Literal())) {
             return -1;
         }
-        Append(literal);
         BSDFmt_Conversion conversion;
         if (!reader.Conversion(&conversion)) {
             return -1;
@@ -441,8 +423,8 @@ uint64_t UnsignedValue(BSDFmt_Size size, uint64_t argument) {
     }
 }
 
-char SignOf(const BSDFmt_Conversion& conversion, bool negative) {
-    return negative ? '-' : conversion.plus ? '+' : conversion.space ? ' ' : '\0';
+std::string_view SignOf(const BSDFmt_Conversion& conversion, bool negative) {
+    return negative ? "-" : conversion.plus ? "+" : conversion.space ? " " : "";
 }
 
 bool Formatter::Integer(BSDFmt_Conversion& conversion, uint64_t argument) {
@@ -452,22 +434,23 @@ bool Formatter::Integer(BSDFmt_Conversion& conversion, uint64_t argument) {
     if (letter == 'd' || letter == 'i') {
         const int64_t number = SignedValue(conversion.size, argument);
         value = number < 0 ? 0 - static_cast<uint64_t>(number) : number;
-        field.sign = SignOf(conversion, number < 0);
+        field.head = SignOf(conversion, number < 0);
     } else {
         value = letter == 'p' ? argument : UnsignedValue(conversion.size, argument);
     }
     const bool hex = letter == 'x' || letter == 'X' || letter == 'p';
     const int base = hex ? 16 : letter == 'o' ? 8 : 10;
     if (conversion.alternate && value != 0 && letter != 'p' && hex) {
-        field.prefix = letter == 'x' ? "0x" : "0X";
+        field.head = letter == 'x' ? "0x" : "0X";
     }
     char digits[100];
     char* const end = digits + sizeof digits;
     char* first = end;
     if (value != 0 || conversion.precision != 0 || (base == 8 && conversion.alternate)) {
+        const BSDFmt_Numbers numbers = conversion.group ? Numbers() : BSDFmt_Numbers{};
         first = BSDFmt_UJToA(value, end, base, conversion.alternate,
                              letter == 'x' ? xdigs_lower : xdigs_upper, conversion.group,
-                             numbers_.thousandsSeparator, numbers_.grouping);
+                             numbers.thousandsSeparator, numbers.grouping);
     }
     field.body = {first, end};
     if (conversion.precision >= 0) {
@@ -488,12 +471,12 @@ bool Formatter::Real(BSDFmt_Conversion& conversion, double value) {
     }
     BSDFmt_Decimal decimal;
     BSDFmt_ToDecimal(value, form == 'f' ? 3 : 2, std::min<int64_t>(precision, INT_MAX), &decimal);
-    const char sign = SignOf(conversion, decimal.negative);
+    const std::string_view sign = SignOf(conversion, decimal.negative);
     if (!decimal.finite) {
         conversion.zero = false;
         const bool infinite = decimal.text[0] == 'i';
         const char* word = infinite ? (upperCase ? "INF" : "inf") : (upperCase ? "NAN" : "nan");
-        return Put(conversion, {.sign = sign, .body = word});
+        return Put(conversion, {.head = sign, .body = word});
     }
     if (form == 'f') {
         return FixedForm(conversion, sign, decimal, precision);
@@ -512,25 +495,25 @@ bool Formatter::Real(BSDFmt_Conversion& conversion, double value) {
     return ExponentForm(conversion, sign, decimal, digits);
 }
 
-bool Formatter::ExponentForm(const BSDFmt_Conversion& conversion, char sign,
+bool Formatter::ExponentForm(const BSDFmt_Conversion& conversion, std::string_view sign,
                              const BSDFmt_Decimal& decimal, int64_t digits) {
     char body[sizeof decimal.text + 1];
     char* end = body;
     *end++ = decimal.text[0];
     if (digits > 1 || conversion.alternate) {
-        *end++ = numbers_.decimalPoint[0];
+        *end++ = Numbers().decimalPoint[0];
     }
     end = std::copy(decimal.text + 1, decimal.text + decimal.length, end);
     char exponent[12];
     const char letter = conversion.letter < 'a' ? 'E' : 'e';
     const int length = BSDFmt_Exponent(exponent, decimal.position - 1, letter);
-    return Put(conversion, {.sign = sign,
+    return Put(conversion, {.head = sign,
                             .body = {body, end},
                             .zerosAfter = digits - decimal.length,
                             .suffix = {exponent, static_cast<size_t>(length)}});
 }
 
-bool Formatter::FixedForm(const BSDFmt_Conversion& conversion, char sign,
+bool Formatter::FixedForm(const BSDFmt_Conversion& conversion, std::string_view sign,
                           const BSDFmt_Decimal& decimal, int64_t precision) {
     // A separator may follow every digit before the point.
     char body[2 * sizeof decimal.text];
@@ -539,21 +522,21 @@ bool Formatter::FixedForm(const BSDFmt_Conversion& conversion, char sign,
     const int given = std::min(whole, decimal.length);
     end = std::copy(decimal.text, decimal.text + given, end);
     end = std::fill_n(end, whole == 0 ? 1 : whole - given, '0');
-    if (conversion.group && numbers_.grouping != nullptr) {
+    if (conversion.group && Numbers().grouping != nullptr) {
         char grouped[sizeof body];
         char* const last = grouped + sizeof grouped;
         const char* first =
-            BSDFmt_Group(body, end - body, last, numbers_.thousandsSeparator, numbers_.grouping);
+            BSDFmt_Group(body, end - body, last, Numbers().thousandsSeparator, Numbers().grouping);
         end = std::copy(first, static_cast<const char*>(last), body);
     }
     if (precision > 0 || conversion.alternate) {
-        *end++ = numbers_.decimalPoint[0];
+        *end++ = Numbers().decimalPoint[0];
     }
     const char* const fraction = end;
     end = std::fill_n(end, std::max(-decimal.position, 0), '0');
     end = std::copy(decimal.text + given, decimal.text + decimal.length, end);
     return Put(conversion,
-               {.sign = sign, .body = {body, end}, .zerosAfter = precision - (end - fraction)});
+               {.head = sign, .body = {body, end}, .zerosAfter = precision - (end - fraction)});
 }
 
 bool Formatter::Character(const BSDFmt_Conversion& conversion, uint64_t argument) {
@@ -574,7 +557,7 @@ bool Formatter::Text(const BSDFmt_Conversion& conversion, const char* text) {
         text = "(null)";
     }
     if (conversion.precision < 0) {
-        return Put(conversion, {.body = text});
+        return conversion.width == 0 ? PutPlain(text) : Put(conversion, {.body = text});
     }
     const size_t length = strnlen(text, conversion.precision);
     return Put(conversion, {.body = {text, BSDFmt_WholeCharacters(text, length)}});
@@ -598,9 +581,33 @@ bool Formatter::Store(const BSDFmt_Conversion& conversion, void* target) const {
     return true;
 }
 
+// Most texts need no locale, so it is asked late; by nl_langinfo, because localeconv() isn't safe
+// beside other threads. One byte is written for each sign, and the first of a longer character
+// would spoil the text: such a point becomes '.', and such a separator isn't used.
+const BSDFmt_Numbers& Formatter::Numbers() {
+    if (numbers_ == nullptr) {
+        const auto isASCII = [](const char* sign) { return sign[0] > 0 && sign[1] == '\0'; };
+        const char* const point = nl_langinfo(RADIXCHAR);
+        const char* const separator = nl_langinfo(THOUSEP);
+        current_ = {.decimalPoint = isASCII(point) ? point : ".",
+                    .thousandsSeparator = separator[0],
+                    .grouping = isASCII(separator) ? nl_langinfo(GROUPING) : nullptr};
+        numbers_ = &current_;
+    }
+    return *numbers_;
+}
+
+bool Formatter::PutPlain(std::string_view text) {
+    if (!Count(text.size())) {
+        return false;
+    }
+    Append(text);
+    return !output_.error;
+}
+
 bool Formatter::Put(const BSDFmt_Conversion& conversion, const Field& field) {
-    const int64_t length = (field.sign != '\0') + field.prefix.size() + field.zeros +
-                           field.body.size() + field.zerosAfter + field.suffix.size();
+    const int64_t length = field.head.size() + field.zeros + field.body.size() + field.zerosAfter +
+                           field.suffix.size();
     const int64_t padding = std::max<int64_t>(conversion.width - length, 0);
     if (!Count(length + padding)) {
         return false;
@@ -609,10 +616,7 @@ bool Formatter::Put(const BSDFmt_Conversion& conversion, const Field& field) {
     if (!conversion.left && !zeroPadded) {
         Pad(blanks, padding);
     }
-    if (field.sign != '\0') {
-        Append({&field.sign, 1});
-    }
-    Append(field.prefix);
+    Append(field.head);
     Pad(zeroes, field.zeros + (zeroPadded ? padding : 0));
     Append(field.body);
     Pad(zeroes, field.zerosAfter);
@@ -650,13 +654,8 @@ void Formatter::Pad(const char (&run)[16], int64_t length) {
 
 }  // namespace
 
-BSDFmt_Numbers BSDFmt_CurrentNumbers() {
-    // What localeconv() would say, but safe beside other threads.
-    return {nl_langinfo(RADIXCHAR), nl_langinfo(THOUSEP)[0], nl_langinfo(GROUPING)};
-}
-
 int BSDFmt_Format(char** output, size_t size, const char* format, BSDFmt_Arguments& arguments,
-                  const BSDFmt_Numbers& numbers) {
+                  const BSDFmt_Numbers* numbers) {
     BSDFmt_StrBuf text = {.alloc = *output == nullptr, .buf = *output, .size = size};
     if (text.alloc) {
         const size_t length = strlen(format);
@@ -679,8 +678,8 @@ int BSDFmt_Format(char** output, size_t size, const char* format, BSDFmt_Argumen
 }
 
 int bsd_vsnprintf(char** output, size_t size, const char* format, va_list arguments) {
-    ListedArguments listed(arguments);
-    return BSDFmt_Format(output, size, format, listed, BSDFmt_CurrentNumbers());
+    ListedArguments listed(format, arguments);
+    return BSDFmt_Format(output, size, format, listed, nullptr);
 }
 
 int bsd_vsnprintf_c_locale(char** output, size_t size, const char* format, va_list arguments) {
@@ -690,7 +689,7 @@ int bsd_vsnprintf_c_locale(char** output, size_t size, const char* format, va_li
 int bsd_vsnprintf_core(char** output, const char* grouping, char thousandsSeparator,
                        const char* decimalPoint, size_t size, const char* format,
                        va_list arguments) {
-    ListedArguments listed(arguments);
-    return BSDFmt_Format(output, size, format, listed,
-                         {decimalPoint, thousandsSeparator, grouping});
+    ListedArguments listed(format, arguments);
+    const BSDFmt_Numbers numbers = {decimalPoint, thousandsSeparator, grouping};
+    return BSDFmt_Format(output, size, format, listed, &numbers);
 }

@@ -69,9 +69,6 @@ public:
     // makes the text fail.
     virtual bool Get(int position, const BSDFmt_Conversion& conversion, uint64_t* value) = 0;
 
-    // Called before an argument is first asked for by a position that the format names.
-    virtual void NamePositions(const char* /*format*/) {}
-
 protected:
     ~BSDFmt_Arguments() = default;
 };
@@ -82,8 +79,7 @@ struct BSDFmt_Numbers {
     char thousandsSeparator;
     const char* grouping;  // may be NULL
 };
-BSDFmt_Numbers BSDFmt_CurrentNumbers();
 
-// As bsd_vsnprintf.
+// As bsd_vsnprintf. Without `numbers` those of the current locale hold.
 int BSDFmt_Format(char** output, size_t size, const char* format, BSDFmt_Arguments& arguments,
-                  const BSDFmt_Numbers& numbers);
+                  const BSDFmt_Numbers* numbers);

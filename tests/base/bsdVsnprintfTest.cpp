@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cfloat>
 #include <climits>
 #include <cmath>
@@ -81,7 +82,7 @@ TEST(BsdVsnprintf, NumbersLookAsThePlatformWritesThem) {
             conversion, {0.0, -0.0, 1.0, -1.5, 0.125, 9.995, 0.0001, 0.00001234, 123456.0, 999999.4,
                          1e15, 1e23, -2.5e-7, 5e-324, INFINITY, -INFINITY, NAN});
     }
-    EXPECT_EQ(Format("%.3f", -DBL_MAX), Platform("%.3f", -DBL_MAX));
+    EXPECT_EQ(Format("%.17f", -DBL_MAX), Platform("%.17f", -DBL_MAX));
 }
 
 // Seventeen digits name a double exactly; settings rely on reading back what was written.
@@ -106,7 +107,7 @@ TEST(BsdVsnprintf, WhereItPartsFromThePlatform) {
     const auto pointer = reinterpret_cast<void*>(0x7f00aa);
     const struct {
         std::string text;
-        const char* expected;
+        std::string expected;
     } cases[] = {
         {Format("%p|%#12p|%p", pointer, pointer, nullptr), "7F00AA|      7F00AA|0"},
         {Format("%5%|%-3%|%03%|%y|%a%A"), "    %|%  |00%|y|aA"},
@@ -116,12 +117,12 @@ TEST(BsdVsnprintf, WhereItPartsFromThePlatform) {
         {Format("%05s|%-5s|%05c", "ab", "ab", 'c'), "000ab|ab   |0000c"},
         {Format("%s %.3s %ls %S", nullptr, nullptr, nullptr, nullptr), "(null) (nu (null) (null)"},
         {Format("%*d|%-*d|%*d|%.*d", 4, 1, 4, 2, -4, 3, -1, 0), "   1|2   |3   |0"},
-        {Format("%c", 0), {}},
+        {Format("%c", 0), std::string(1, '\0')},
         {Format("ends %"), "ends "},
         {Format("ends %-08"), "ends "},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(c.text, c.expected == nullptr ? std::string(1, '\0') : c.expected);
+        EXPECT_EQ(c.text, c.expected);
     }
 }
 
