@@ -1,6 +1,7 @@
 // Switches for features that are built in but may be off. They are fixed when the library is built.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -19,7 +20,7 @@ enum FeaturePosition : size_t {
 extern "C" {
 
 // Each entry points to 0 (off) or 1 (on).
-extern const uint8_t* const FeatureList[featureCount];
+extern const std::array<const uint8_t*, featureCount> FeatureList;
 
 // The entry of the switch with exactly this name, or NULL.
 const uint8_t* GetFeatureState_Slow(const char* name);
