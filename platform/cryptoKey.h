@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #include "platform/cryptoCipher.h"
 #include "platform/cryptoError.h"
@@ -47,3 +48,10 @@ CryptoError CryptoKey_DecryptWithMAC(const CryptoKey* key, const CryptoKeyedHash
                                      const void* data, size_t length, uint8_t** output,
                                      size_t* outputLength);
 }
+
+struct CryptoKeyDeleter {
+    void operator()(CryptoKey* key) const {
+        CryptoKey_Free(key);
+    }
+};
+using OwnedCryptoKey = std::unique_ptr<CryptoKey, CryptoKeyDeleter>;

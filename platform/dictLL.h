@@ -1,10 +1,10 @@
 // The line syntax of dictionary files: name = "value".
 //
-// A name is made of printable ASCII characters without blanks, '=', '"' and '#'. White space around
-// names and values is skipped; a value may also stand without quotes, and then ends before trailing
-// white space or a '#'. In a quoted value '|' begins an escape: two hexadecimal digits that stand
-// for one byte. Written are only those for the quote, '|' itself and control bytes, so that Windows
-// paths and URLs stay readable.
+// A name holds no blanks, control bytes, '=' or '"', and doesn't begin with '#'. Blanks around
+// names and values are skipped, and a '#' after the value begins a comment. A value may also stand
+// without quotes. In values '|' begins an escape: two hexadecimal digits that stand for one byte.
+// Written are only those for the quote, '|' itself and control bytes, so that Windows paths and
+// URLs stay readable.
 //
 // Lines end with "\n"; a "\r" before it is dropped. All strings returned here are new and belong to
 // the caller, who wipes them before freeing them, because values may be secret.

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "platform/keyLocator.h"
 
@@ -48,3 +49,10 @@ KeyLocError KeyLocatorAllocSkeleton(uint32_t type, KeyLocator** locator);
 // A new random text of 12 characters.
 KeyLocError KeyLocatorGenerateUniqueId(char** text);
 }
+
+struct KeyLocatorDeleter {
+    void operator()(KeyLocator* locator) const {
+        KeyLocator_Destroy(locator);
+    }
+};
+using OwnedKeyLocator = std::unique_ptr<KeyLocator, KeyLocatorDeleter>;
