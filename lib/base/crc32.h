@@ -8,8 +8,7 @@
 
 extern "C" {
 
-// To be called before the first Crc32_Compute, or Crc32_ComputeStd; from any thread, any number of
-// times.
+// For callers that prepare a computation first: there is nothing to prepare, and these do nothing.
 void Crc32_Init();
 void Crc32_InitStd();
 
