@@ -161,10 +161,11 @@ CryptoError CryptoKey_Import(const void* text, size_t length, const char* passwo
         return CRYPTO_ERROR_FAILED;
     }
     const CryptoError error = keys.Open(hash, cipher->number, {}, data.data(), cipher->keySize);
-    if (error == CRYPTO_ERROR_SUCCESS) {
-        *key = NewKey(cipher, data.data(), cipher->keySize).release();
+    if (error != CRYPTO_ERROR_SUCCESS) {
+        return error;
     }
-    return error;
+    *key = NewKey(cipher, data.data(), cipher->keySize).release();
+    return *key == nullptr ? CRYPTO_ERROR_BAD_FORMAT : CRYPTO_ERROR_SUCCESS;
 }
 
 CryptoError CryptoKey_CBCEncrypt(const CryptoKey* key, const uint8_t* iv, size_t ivSize,

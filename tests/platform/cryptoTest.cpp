@@ -14,6 +14,7 @@
 #include "platform/cryptoKey.h"
 #include "platform/cryptoSector.h"
 #include "support/damage.h"
+#include "support/keys.h"
 
 namespace {
 
@@ -24,21 +25,6 @@ struct SectorContextDeleter {
 };
 using SectorContext = std::unique_ptr<CryptoSectorCipherCtx, SectorContextDeleter>;
 using Sector = std::array<uint8_t, cryptoSectorSize>;
-
-OwnedCryptoKey GenerateKey(const char* cipherName) {
-    const CryptoCipher* cipher;
-    CryptoKey* key;
-    EXPECT_EQ(CryptoCipher_FromString(cipherName, &cipher), CRYPTO_ERROR_SUCCESS);
-    EXPECT_EQ(CryptoKey_Generate(cipher, &key), CRYPTO_ERROR_SUCCESS);
-    return OwnedCryptoKey(key);
-}
-
-std::string KeyData(const CryptoKey* key) {
-    const uint8_t* data;
-    size_t length;
-    CryptoKey_GetKeyData(key, &data, &length);
-    return std::string(reinterpret_cast<const char*>(data), length);
-}
 
 std::string Export(const CryptoKey* key, const char* password) {
     char* text;
@@ -148,6 +134,12 @@ TEST(Crypto, KeysAreReadBackOnlyUnchangedAndWithTheirPassword) {
     EXPECT_EQ(CryptoKey_Import(text.data(), text.size(), nullptr, &imported),
               CRYPTO_ERROR_NEED_PASSWORD);
     EXPECT_EQ(imported, nullptr);
+
+    // Equal halves, here all zeros, make no XTS key.
+    static constexpr char zeros[] =
+        "AQNAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA"
+        "AC1Qt/WjxtZ6x9e4ZH9E0BY=";
+    EXPECT_EQ(CryptoKey_Import(zeros, strlen(zeros), nullptr, &imported), CRYPTO_ERROR_BAD_FORMAT);
 }
 
 TEST(Crypto, AuthenticatedDataOpensOnlyUnchanged) {

@@ -9,23 +9,9 @@
 #include "object/keyLocator.h"
 #include "platform/crypto.h"
 #include "support/damage.h"
+#include "support/keys.h"
 
 namespace {
-
-OwnedCryptoKey GenerateKey() {
-    const CryptoCipher* cipher;
-    CryptoKey* key;
-    CryptoCipher_FromString("AES-256", &cipher);
-    EXPECT_EQ(CryptoKey_Generate(cipher, &key), CRYPTO_ERROR_SUCCESS);
-    return OwnedCryptoKey(key);
-}
-
-std::string KeyData(const CryptoKey* key) {
-    const uint8_t* data;
-    size_t length;
-    CryptoKey_GetKeyData(key, &data, &length);
-    return std::string(reinterpret_cast<const char*>(data), length);
-}
 
 std::string Export(const KeyLocator* locator) {
     char* text;
@@ -103,7 +89,7 @@ TEST(KeyLocator, PassphraseOpensWhatItLockedAfterExport) {
 }
 
 TEST(KeyLocator, EveryTreeSurvivesExportAndNoChangeDoes) {
-    const OwnedCryptoKey key = GenerateKey();
+    const OwnedCryptoKey key = GenerateKey("AES-256");
     const auto tree = New(KeyLocator_CreateList);
     const auto add = [&](OwnedKeyLocator locator) {
         KeyLocator_ListAddLast(tree.get(), locator.release());
@@ -135,7 +121,7 @@ TEST(KeyLocator, EveryTreeSurvivesExportAndNoChangeDoes) {
 }
 
 TEST(KeyLocator, SafeWithManyLocksFitsIntoADescriptorLine) {
-    const OwnedCryptoKey key = GenerateKey();
+    const OwnedCryptoKey key = GenerateKey("AES-256");
     const std::string dataKey(400, 'k');
     const auto safe = New(KeyLocator_CreateList);
     for (int i = 0; i < 8; ++i) {
@@ -147,7 +133,7 @@ TEST(KeyLocator, SafeWithManyLocksFitsIntoADescriptorLine) {
 }
 
 TEST(KeyLocator, StateKeepsWhatWasLearntAboutALinkAndItsCopies) {
-    const OwnedCryptoKey serverKey = GenerateKey();
+    const OwnedCryptoKey serverKey = GenerateKey("AES-256");
     const auto link = New(KeyLocator_CreateLinkToRole, 3u);
     const auto copy = New(KeyLocator_Import, Export(link.get()).c_str());
     const std::unique_ptr<KeyLocatorState, void (*)(KeyLocatorState*)> state(
@@ -162,7 +148,7 @@ TEST(KeyLocator, StateKeepsWhatWasLearntAboutALinkAndItsCopies) {
 }
 
 TEST(KeyLocator, HostSuppliesKeysByTheirIds) {
-    static const OwnedCryptoKey known = GenerateKey();
+    static const OwnedCryptoKey known = GenerateKey("AES-256");
     KeyLocator_SetSource([](const KeyLocator* link, CryptoKey** key) {
         if (link->type != KEYLOCATOR_FQID || strcmp(link->indirect->fqid.keyId, "known") != 0) {
             return KEYLOC_ERROR_NEED_KEY;

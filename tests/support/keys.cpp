@@ -1,0 +1,20 @@
+#include "support/keys.h"
+
+#include <stdexcept>
+
+OwnedCryptoKey GenerateKey(const std::string& cipherName) {
+    const CryptoCipher* cipher;
+    CryptoKey* key;
+    if (CryptoCipher_FromString(cipherName.c_str(), &cipher) != CRYPTO_ERROR_SUCCESS ||
+        CryptoKey_Generate(cipher, &key) != CRYPTO_ERROR_SUCCESS) {
+        throw std::runtime_error("no key for " + cipherName);
+    }
+    return OwnedCryptoKey(key);
+}
+
+std::string KeyData(const CryptoKey* key) {
+    const uint8_t* data;
+    size_t length;
+    CryptoKey_GetKeyData(key, &data, &length);
+    return std::string(reinterpret_cast<const char*>(data), length);
+}
