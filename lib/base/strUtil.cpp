@@ -31,28 +31,51 @@ bool Parse32(int64_t* value, const char* text) {
     return StrUtil_StrToInt64(value, text) && *value >= INT32_MIN && *value <= UINT32_MAX;
 }
 
-// The C library's function that reads a floating-point number under a locale. FALSE when there is
-// none or it is too large.
-bool ReadDouble(double* value, const char* text, const char** end, locale_t locale) {
-    char* stop;
-    errno = 0;
-    *value = strtod_l(text, &stop, locale);
-    *end = stop;
-    return stop != text && !(errno == ERANGE && fabs(*value) == HUGE_VAL);
+constexpr struct {
+    const char* name;
+    uint64_t bytes;
+} capacityUnits[] = {
+    {"B", 1},        {"S", 512},     {"K", 1 << 10},  {"KB", 1 << 10},   {"M", 1 << 20},
+    {"MB", 1 << 20}, {"G", 1 << 30}, {"GB", 1 << 30}, {"T", 1ULL << 40}, {"TB", 1ULL << 40},
+};
+
+using ReadNumber = double (*)(const char* text, char** end);
+
+// As strtod(), but with '.' as decimal point under every locale.
+double ReadPlain(const char* text, char** end) {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return strtod_l(text, end, plain);
 }
 
-// Calls parse(locale) for the C locale, so that '.' is a decimal point everywhere, and then for the
-// thread's own, until one of them understands the text.
-template <typename Parse>
-bool UnderEitherLocale(Parse parse) {
-    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    if (parse(plain)) {
-        return true;
+// FALSE when there is no number or it is too large.
+bool ReadDouble(ReadNumber read, double* value, const char* text, char** end) {
+    errno = 0;
+    *value = read(text, end);
+    return *end != text && !(errno == ERANGE && fabs(*value) == HUGE_VAL);
+}
+
+bool ReadCapacity(ReadNumber read, uint64_t* bytes, const char* text, uint64_t unit) {
+    double number;
+    char* end;
+    if (!ReadDouble(read, &number, text, &end)) {
+        return false;
     }
-    const locale_t own = duplocale(uselocale(nullptr));
-    const bool understood = parse(own);
-    freelocale(own);
-    return understood;
+    const char* const name = end + strspn(end, " \t");
+    if (*name != '\0') {
+        const auto* const found =
+            std::find_if(std::begin(capacityUnits), std::end(capacityUnits),
+                         [&](const auto& known) { return strcasecmp(known.name, name) == 0; });
+        if (found == std::end(capacityUnits)) {
+            return false;
+        }
+        unit = found->bytes;
+    }
+    const double product = number * static_cast<double>(unit);
+    if (!(product >= 0 && product < 0x1p64)) {  // "nan" is neither
+        return false;
+    }
+    *bytes = static_cast<uint64_t>(product);
+    return true;
 }
 
 template <typename Value>
@@ -62,22 +85,12 @@ bool GetNextNumber(bool (*parse)(Value* value, const char* text), Value* value, 
     return token != nullptr && parse(value, token.get());
 }
 
-constexpr struct {
-    const char* name;
-    uint64_t bytes;
-} capacityUnits[] = {
-    {"B", 1},        {"S", 512},     {"K", 1 << 10},  {"KB", 1 << 10},   {"M", 1 << 20},
-    {"MB", 1 << 20}, {"G", 1 << 30}, {"GB", 1 << 30}, {"T", 1ULL << 40}, {"TB", 1ULL << 40},
-};
-
-// The first item of the list that equals `item`, or NULL. `*next` is the delimiter or NUL after it.
-const char* FindItem(const char* list, char delimiter, const char* item, Compare compare,
-                     const char** next) {
+// The first item of the list that equals `item`, or NULL.
+const char* FindItem(const char* list, char delimiter, const char* item, Compare compare) {
     const size_t length = strlen(item);
     while (list != nullptr) {
         const char* const end = strchrnul(list, delimiter);
         if (static_cast<size_t>(end - list) == length && compare(list, item, length) == 0) {
-            *next = end;
             return list;
         }
         list = *end == '\0' ? nullptr : end + 1;
@@ -86,14 +99,14 @@ const char* FindItem(const char* list, char delimiter, const char* item, Compare
 }
 
 void RemoveItem(char* list, char delimiter, const char* item, Compare compare) {
-    const char* next;
-    const char* const found = FindItem(list, delimiter, item, compare, &next);
+    const char* const found = FindItem(list, delimiter, item, compare);
     if (found == nullptr) {
         return;
     }
     char* const place = list + (found - list);
-    if (*next != '\0') {
-        memmove(place, next + 1, strlen(next + 1) + 1);
+    const char* const end = place + strlen(item);
+    if (*end != '\0') {
+        memmove(place, end + 1, strlen(end + 1) + 1);
     } else {
         *(place == list ? place : place - 1) = '\0';
     }
@@ -168,37 +181,14 @@ bool StrUtil_StrToSizet(size_t* value, const char* text) {
 }
 
 bool StrUtil_StrToDouble(double* value, const char* text) {
-    return UnderEitherLocale([&](locale_t locale) {
-        const char* end;
-        return ReadDouble(value, text, &end, locale) && *end == '\0';
-    });
+    char* end;
+    return (ReadDouble(ReadPlain, value, text, &end) && *end == '\0') ||
+           (ReadDouble(strtod, value, text, &end) && *end == '\0');
 }
 
 bool StrUtil_CapacityToBytes(uint64_t* bytes, const char* text, uint64_t defaultUnit) {
-    return UnderEitherLocale([&](locale_t locale) {
-        double number;
-        const char* end;
-        if (!ReadDouble(&number, text, &end, locale)) {
-            return false;
-        }
-        uint64_t unit = defaultUnit;
-        const char* const unitName = end + strspn(end, " \t");
-        if (*unitName != '\0') {
-            const auto* const found = std::find_if(
-                std::begin(capacityUnits), std::end(capacityUnits),
-                [&](const auto& known) { return strcasecmp(known.name, unitName) == 0; });
-            if (found == std::end(capacityUnits)) {
-                return false;
-            }
-            unit = found->bytes;
-        }
-        const double product = number * static_cast<double>(unit);
-        if (!(product >= 0 && product < 0x1p64)) {  // nor "nan", which is neither
-            return false;
-        }
-        *bytes = static_cast<uint64_t>(product);
-        return true;
-    });
+    return ReadCapacity(ReadPlain, bytes, text, defaultUnit) ||
+           ReadCapacity(strtod, bytes, text, defaultUnit);
 }
 
 bool StrUtil_CapacityToSectorType(uint64_t* sectors, const char* text, uint64_t defaultUnit) {
@@ -365,13 +355,11 @@ char* StrUtil_GetLastItem(char** list, char delimiter) {
 }
 
 bool StrUtil_HasListItem(const char* list, char delimiter, const char* item) {
-    const char* next;
-    return FindItem(list, delimiter, item, strncmp, &next) != nullptr;
+    return FindItem(list, delimiter, item, strncmp) != nullptr;
 }
 
 bool StrUtil_HasListItemCase(const char* list, char delimiter, const char* item) {
-    const char* next;
-    return FindItem(list, delimiter, item, strncasecmp, &next) != nullptr;
+    return FindItem(list, delimiter, item, strncasecmp) != nullptr;
 }
 
 char* StrUtil_AppendListItem(const char* list, char delimiter, const char* item) {
