@@ -2,6 +2,7 @@
 
 #include <nmmintrin.h>
 #include <string.h>
+#include <zlib.h>
 
 #include <array>
 
@@ -21,10 +22,10 @@ constexpr uint32_t AdvanceByte(uint32_t state, uint32_t polynomial) {
     return state;
 }
 
-constexpr SlicingTable MakeSlicingTable(uint32_t polynomial) {
+constexpr SlicingTable castagnoli = [] {
     SlicingTable table = {};
     for (uint32_t i = 0; i < 256; i++) {
-        table[0][i] = AdvanceByte(i, polynomial);
+        table[0][i] = AdvanceByte(i, 0x82F63B78);
     }
     for (int k = 1; k < 8; k++) {
         for (int i = 0; i < 256; i++) {
@@ -33,33 +34,7 @@ constexpr SlicingTable MakeSlicingTable(uint32_t polynomial) {
         }
     }
     return table;
-}
-
-constexpr SlicingTable castagnoli = MakeSlicingTable(0x82F63B78);
-constexpr SlicingTable standard = MakeSlicingTable(0xEDB88320);
-
-uint32_t ByTable(const SlicingTable& table, uint32_t state, const uint8_t* data, uint64_t length) {
-    const auto byte = [&] {
-        state = (state >> 8) ^ table[0][(state ^ *data++) & 0xFF];
-        length--;
-    };
-    while (length != 0 && reinterpret_cast<uintptr_t>(data) % 8 != 0) {
-        byte();
-    }
-    for (; length >= 8; data += 8, length -= 8) {
-        uint64_t word;
-        memcpy(&word, data, sizeof word);
-        word ^= state;
-        state = 0;
-        for (int k = 0; k < 8; k++) {
-            state ^= table[7 - k][(word >> (8 * k)) & 0xFF];
-        }
-    }
-    while (length != 0) {
-        byte();
-    }
-    return state;
-}
+}();
 
 // Moves a state over a fixed number of zero bytes: entry i of table k is where the state i << 8k
 // ends up. Moving is linear, so the four parts of a state move on their own.
@@ -122,7 +97,17 @@ bool Crc32HasInstruction() {
 }
 
 uint32_t Crc32cByTable(uint32_t state, const uint8_t* data, uint64_t length) {
-    return ByTable(castagnoli, state, data, length);
+    for (; length >= 8; data += 8, length -= 8) {
+        const uint64_t word = Load(data) ^ state;
+        state = 0;
+        for (int k = 0; k < 8; k++) {
+            state ^= castagnoli[7 - k][(word >> (8 * k)) & 0xFF];
+        }
+    }
+    for (; length != 0; data++, length--) {
+        state = (state >> 8) ^ castagnoli[0][(state ^ *data) & 0xFF];
+    }
+    return state;
 }
 
 __attribute__((target("sse4.2"))) uint32_t Crc32cByInstruction(uint32_t state, const uint8_t* data,
@@ -156,10 +141,8 @@ uint32_t Crc32_Compute(uint32_t previous, const void* data, uint64_t length) {
 }
 
 uint32_t Crc32_ComputeStd(uint32_t previous, const void* data, uint64_t length) {
-    if (data == nullptr) {
-        return previous;
-    }
-    return ~ByTable(standard, ~previous, static_cast<const uint8_t*>(data), length);
+    return data == nullptr ? previous
+                           : crc32_z(previous, static_cast<const uint8_t*>(data), length);
 }
 
 uint32_t crc6_update(uint32_t previous, const void* data, uint64_t length) {

@@ -10,12 +10,11 @@
 #include <string>
 #include <string_view>
 
+#include "base/dynBuf.h"
 #include "base/owned.h"
 #include "base/str.h"
 #include "base/util.h"
 #include "base/verify.h"
-
-extern "C" bool DynBuf_Append(DynBuf* buffer, const void* data, size_t length);
 
 namespace {
 

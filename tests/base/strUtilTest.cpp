@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 
+#include "base/dynBuf.h"
 #include "base/owned.h"
 
 namespace {
@@ -158,6 +159,21 @@ TEST(StrUtil, BuildsNewTexts) {
     EXPECT_EQ(Take(StrUtil_TrimWhitespace(" \n")), "");
     EXPECT_EQ(Take(StrUtil_ReplaceAll("aaaba", "aa", "x")), "xaba");
     EXPECT_EQ(Take(StrUtil_ReplaceAll("a%a", "a", "aa")), "aa%aa");
+}
+
+TEST(StrUtil, PrintsToABufferOfAnyLength) {
+    const std::string word(1000, 'w');
+    DynBuf buffer;
+    DynBuf_Init(&buffer);
+    EXPECT_TRUE(StrUtil_DynBufPrintf(&buffer, "%d-", 5));
+    EXPECT_TRUE(StrUtil_DynBufPrintf(&buffer, "%s%s", word.c_str(), word.c_str()));
+    StrUtil_SafeDynBufPrintf(&buffer, "%c", '!');
+    // A character that has no bytes in this locale: never a reason to ask for more memory.
+    EXPECT_FALSE(StrUtil_DynBufPrintf(&buffer, "new %lc", static_cast<wint_t>(0x20AC)));
+    EXPECT_EQ(std::string(buffer.data, buffer.size), "5-" + word + word + "!");
+    EXPECT_DEATH(StrUtil_SafeDynBufPrintf(&buffer, "%lc", static_cast<wint_t>(0x20AC)),
+                 "VERIFY strUtil.cpp");
+    DynBuf_Destroy(&buffer);
 }
 
 TEST(StrUtil, ItemsLeaveTheListFromEitherEnd) {
