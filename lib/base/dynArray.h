@@ -6,8 +6,6 @@
 
 #include "base/dynBuf.h"
 
-struct BitVector;
-
 extern "C" {
 
 struct DynArray {

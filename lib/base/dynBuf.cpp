@@ -18,6 +18,13 @@ void Check(bool done, const char* file, uint32_t line) {
     }
 }
 
+// Detaching leaves the old size behind, of which nothing is here any more.
+void ForgetDetached(DynBuf* buf) {
+    if (buf->data == nullptr) {
+        buf->size = 0;
+    }
+}
+
 }  // namespace
 
 void DynBuf_Init(DynBuf* buf) {
@@ -54,6 +61,7 @@ void* DynBuf_Detach(DynBuf* buf) {
 }
 
 char* DynBuf_DetachString(DynBuf* buf) {
+    ForgetDetached(buf);
     if (buf->size >= buf->allocated && !DynBuf_Enlarge(buf, buf->size + 1)) {
         Panic("MEM_ALLOC %s:%d\n", __FILE_NAME__, __LINE__);
     }
@@ -62,6 +70,7 @@ char* DynBuf_DetachString(DynBuf* buf) {
 }
 
 bool DynBuf_Enlarge(DynBuf* buf, size_t minimum) {
+    ForgetDetached(buf);
     const size_t grown = buf->allocated == 0
                              ? firstAllocation
                              : buf->allocated + std::min(buf->allocated, largestStep);
@@ -82,11 +91,8 @@ bool DynBuf_Insert(DynBuf* buf, size_t offset, const void* data, size_t length) 
     if (length == 0) {
         return true;
     }
-    if (buf->data == nullptr) {
-        // Detaching leaves the old size behind, of which nothing is here any more.
-        buf->size = 0;
-        offset = 0;
-    }
+    ForgetDetached(buf);
+    offset = std::min(offset, buf->size);  // an append passed the old size
     size_t size;
     if (__builtin_add_overflow(buf->size, length, &size) ||
         (size > buf->allocated && !DynBuf_Enlarge(buf, size))) {
@@ -103,8 +109,13 @@ bool DynBuf_Append(DynBuf* buf, const void* data, size_t length) {
 }
 
 bool DynBuf_Trim(DynBuf* buf) {
+    ForgetDetached(buf);
+    if (buf->size == 0) {
+        DynBuf_Destroy(buf);
+        return true;
+    }
     void* data = realloc(buf->data, buf->size);
-    if (data == nullptr && buf->size != 0) {
+    if (data == nullptr) {
         return false;
     }
     buf->data = static_cast<char*>(data);

@@ -8,21 +8,11 @@
 #include <bit>
 #include <new>
 
+#include "base/hashTableInt.h"
 #include "base/util.h"
 #include "base/verify.h"
 
 namespace {
-
-struct Entry {
-    Entry* next;
-    const void* key;
-    std::atomic<void*> value;
-};
-
-uint32_t HashInteger(const void* key) {
-    const auto word = reinterpret_cast<uint64_t>(key);
-    return static_cast<uint32_t>((word >> 32) ^ word) * 48271U;
-}
 
 template <typename Map>
 uint32_t HashText(const void* key, const Map& map) {
@@ -31,24 +21,6 @@ uint32_t HashText(const void* key, const Map& map) {
         hash = std::rotl(hash ^ map(*text), 5);
     }
     return hash;
-}
-
-uint32_t Fold(uint32_t hash, uint32_t bits) {
-    if (bits == 0) {
-        return 0;
-    }
-    const uint32_t mask = (1U << bits) - 1;
-    while (hash > mask) {
-        hash = (hash >> bits) ^ (hash & mask);
-    }
-    return hash;
-}
-
-uint32_t BitsOf(uint32_t buckets, const char* caller) {
-    if (!std::has_single_bit(buckets)) {
-        Panic("%s only takes powers of 2 \n", caller);
-    }
-    return static_cast<uint32_t>(std::countr_zero(buckets));
 }
 
 }  // namespace
@@ -60,20 +32,20 @@ struct HashTable {
     bool atomic;
     bool copyKeys;
     HashTableFreeEntryFn freeValue;
-    std::atomic<Entry*>* heads;
+    std::atomic<HashTableEntry*>* heads;
     std::atomic<size_t> count;
 
     uint32_t BucketOf(const void* key) const {
         switch (keyKind) {
             case HASH_STRING_KEY:
-                return Fold(HashText(key, [](unsigned char c) { return uint32_t{c}; }), bits);
+                return FoldHash(HashText(key, [](unsigned char c) { return uint32_t{c}; }), bits);
             case HASH_ISTRING_KEY:
-                return Fold(
+                return FoldHash(
                     HashText(key,
                              [](unsigned char c) { return static_cast<uint32_t>(tolower(c)); }),
                     bits);
             case HASH_INT_KEY:
-                return Fold(HashInteger(key), bits);
+                return FoldHash(HashWord(key), bits);
             default:
                 NOT_REACHED();
         }
@@ -90,25 +62,25 @@ struct HashTable {
         }
     }
 
-    Entry* Search(Entry* entry, const void* key) const {
+    HashTableEntry* Search(HashTableEntry* entry, const void* key) const {
         while (entry != nullptr && !Matches(entry->key, key)) {
             entry = entry->next;
         }
         return entry;
     }
 
-    Entry* Find(const void* key) const {
+    HashTableEntry* Find(const void* key) const {
         return Search(heads[BucketOf(key)].load(std::memory_order_acquire), key);
     }
 
-    Entry* NewEntry(const void* key, void* value) const {
+    HashTableEntry* NewEntry(const void* key, void* value) const {
         if (copyKeys) {
             key = UtilSafeStrdup0(static_cast<const char*>(key));
         }
-        return new (UtilSafeMalloc0(sizeof(Entry))) Entry{nullptr, key, value};
+        return new (UtilSafeMalloc0(sizeof(HashTableEntry))) HashTableEntry{nullptr, key, value};
     }
 
-    void FreeEntry(Entry* entry) const {
+    void FreeEntry(HashTableEntry* entry) const {
         if (copyKeys) {
             free(const_cast<void*>(entry->key));
         }
@@ -122,12 +94,12 @@ struct HashTable {
     }
 
     // The entry that was there, or NULL after a new one was added.
-    Entry* FindOrInsert(const void* key, void* value) {
-        std::atomic<Entry*>& head = heads[BucketOf(key)];
-        Entry* prepared = nullptr;
-        Entry* first = head.load(std::memory_order_acquire);
+    HashTableEntry* FindOrInsert(const void* key, void* value) {
+        std::atomic<HashTableEntry*>& head = heads[BucketOf(key)];
+        HashTableEntry* prepared = nullptr;
+        HashTableEntry* first = head.load(std::memory_order_acquire);
         for (;;) {
-            if (Entry* found = Search(first, key)) {
+            if (HashTableEntry* found = Search(first, key)) {
                 if (prepared != nullptr) {
                     FreeEntry(prepared);
                 }
@@ -153,7 +125,7 @@ struct HashTable {
     template <typename Use>
     void ForEachEntry(const Use& use) const {
         for (uint32_t i = 0; i < buckets; i++) {
-            for (Entry* entry = heads[i]; entry != nullptr; entry = entry->next) {
+            for (HashTableEntry* entry = heads[i]; entry != nullptr; entry = entry->next) {
                 use(entry);
             }
         }
@@ -169,12 +141,12 @@ struct HashTable {
         }
         *array = static_cast<Word*>(UtilSafeCalloc0(*size, sizeof(Word)));
         Word* next = *array;
-        ForEachEntry([&](const Entry* entry) { *next++ = get(entry); });
+        ForEachEntry([&](const HashTableEntry* entry) { *next++ = get(entry); });
     }
 };
 
 HashTable* HashTable_Alloc(uint32_t buckets, uint32_t flags, HashTableFreeEntryFn freeValue) {
-    const uint32_t bits = BitsOf(buckets, "HashTable_Alloc");
+    const uint32_t bits = BucketBits(buckets, "HashTable_Alloc");
     return new HashTable{
         .buckets = buckets,
         .bits = bits,
@@ -182,7 +154,7 @@ HashTable* HashTable_Alloc(uint32_t buckets, uint32_t flags, HashTableFreeEntryF
         .atomic = (flags & HASH_FLAG_ATOMIC) != 0,
         .copyKeys = (flags & HASH_FLAG_COPYKEY) != 0,
         .freeValue = freeValue,
-        .heads = new std::atomic<Entry*>[buckets] {},
+        .heads = new std::atomic<HashTableEntry*>[buckets] {},
         .count = 0,
     };
 }
@@ -215,7 +187,7 @@ void HashTable_FreeUnsafe(HashTable* table) {
 void HashTable_Clear(HashTable* table) {
     table->count = 0;
     for (uint32_t i = 0; i < table->buckets; i++) {
-        while (Entry* entry = table->heads[i]) {
+        while (HashTableEntry* entry = table->heads[i]) {
             table->heads[i] = entry->next;
             void* value = entry->value;
             table->FreeEntry(entry);
@@ -225,11 +197,15 @@ void HashTable_Clear(HashTable* table) {
 }
 
 bool HashTable_Lookup(const HashTable* table, const void* key, void** value) {
-    const Entry* entry = table->Find(key);
+    const HashTableEntry* entry = table->Find(key);
     if (entry != nullptr && value != nullptr) {
         *value = entry->value.load(std::memory_order_acquire);
     }
     return entry != nullptr;
+}
+
+HashTableEntry* HashTableLookupOrInsert(HashTable* table, const void* key, void* value) {
+    return table->FindOrInsert(key, value);
 }
 
 bool HashTable_Insert(HashTable* table, const void* key, void* value) {
@@ -237,12 +213,12 @@ bool HashTable_Insert(HashTable* table, const void* key, void* value) {
 }
 
 void* HashTable_LookupOrInsert(HashTable* table, const void* key, void* value) {
-    const Entry* entry = table->FindOrInsert(key, value);
+    const HashTableEntry* entry = table->FindOrInsert(key, value);
     return entry == nullptr ? value : entry->value.load(std::memory_order_acquire);
 }
 
 bool HashTable_ReplaceOrInsert(HashTable* table, const void* key, void* value) {
-    Entry* entry = table->FindOrInsert(key, value);
+    HashTableEntry* entry = table->FindOrInsert(key, value);
     if (entry != nullptr) {
         table->Drop(entry->value.exchange(value));
     }
@@ -250,7 +226,7 @@ bool HashTable_ReplaceOrInsert(HashTable* table, const void* key, void* value) {
 }
 
 bool HashTable_ReplaceIfEqual(HashTable* table, const void* key, void* expected, void* value) {
-    Entry* entry = table->Find(key);
+    HashTableEntry* entry = table->Find(key);
     void* current = expected;
     if (entry == nullptr || !entry->value.compare_exchange_strong(current, value)) {
         return false;
@@ -260,9 +236,9 @@ bool HashTable_ReplaceIfEqual(HashTable* table, const void* key, void* expected,
 }
 
 bool HashTable_LookupAndDelete(HashTable* table, const void* key, void** value) {
-    std::atomic<Entry*>& head = table->heads[table->BucketOf(key)];
-    Entry* previous = nullptr;
-    Entry* entry = head;
+    std::atomic<HashTableEntry*>& head = table->heads[table->BucketOf(key)];
+    HashTableEntry* previous = nullptr;
+    HashTableEntry* entry = head;
     while (entry != nullptr && !table->Matches(entry->key, key)) {
         previous = entry;
         entry = entry->next;
@@ -295,97 +271,19 @@ size_t HashTable_GetNumElements(const HashTable* table) {
 }
 
 void HashTable_KeyArray(const HashTable* table, const void*** keys, size_t* count) {
-    table->ToArray(keys, count, [](const Entry* entry) { return entry->key; });
+    table->ToArray(keys, count, [](const HashTableEntry* entry) { return entry->key; });
 }
 
 void HashTable_ToArray(const HashTable* table, void*** values, size_t* count) {
-    table->ToArray(values, count, [](const Entry* entry) { return entry->value.load(); });
+    table->ToArray(values, count, [](const HashTableEntry* entry) { return entry->value.load(); });
 }
 
 int HashTable_ForEach(const HashTable* table, HashTableForEachCallback callback, void* clientData) {
     for (uint32_t i = 0; i < table->buckets; i++) {
-        for (Entry* entry = table->heads[i]; entry != nullptr; entry = entry->next) {
+        for (HashTableEntry* entry = table->heads[i]; entry != nullptr; entry = entry->next) {
             if (const int result = callback(entry->key, entry->value, clientData)) {
                 return result;
             }
-        }
-    }
-    return 0;
-}
-
-struct PtrHash {
-    uint32_t bits;
-    uint32_t buckets;
-    PtrHashEntry** heads;
-    size_t count;
-
-    // The link that points to the entry with the key, or the one at the end of its chain.
-    PtrHashEntry** LinkTo(const void* key) const {
-        PtrHashEntry** link = &heads[Fold(HashInteger(key), bits)];
-        while (*link != nullptr && (*link)->key != key) {
-            link = &(*link)->next;
-        }
-        return link;
-    }
-};
-
-PtrHash* PtrHash_Alloc(uint32_t buckets) {
-    const uint32_t bits = BitsOf(buckets, "PtrHash_Alloc");
-    return new PtrHash{bits, buckets, new PtrHashEntry* [buckets] {}, 0};
-}
-
-size_t PtrHash_AllocSize(const PtrHash* table) {
-    return sizeof *table + table->buckets * sizeof(PtrHashEntry*);
-}
-
-void PtrHash_Free(PtrHash* table) {
-    if (table != nullptr) {
-        delete[] table->heads;
-        delete table;
-    }
-}
-
-PtrHashEntry* PtrHash_Lookup(const PtrHash* table, const void* key) {
-    return *table->LinkTo(key);
-}
-
-bool PtrHash_Insert(PtrHash* table, PtrHashEntry* entry) {
-    if (*table->LinkTo(entry->key) != nullptr) {
-        return false;
-    }
-    PtrHashEntry** head = &table->heads[Fold(HashInteger(entry->key), table->bits)];
-    entry->next = *head;
-    *head = entry;
-    table->count++;
-    return true;
-}
-
-PtrHashEntry* PtrHash_LookupAndDelete(PtrHash* table, const void* key) {
-    PtrHashEntry** link = table->LinkTo(key);
-    PtrHashEntry* entry = *link;
-    if (entry != nullptr) {
-        *link = entry->next;
-        table->count--;
-    }
-    return entry;
-}
-
-bool PtrHash_Delete(PtrHash* table, const void* key) {
-    return PtrHash_LookupAndDelete(table, key) != nullptr;
-}
-
-size_t PtrHash_GetNumElements(const PtrHash* table) {
-    return table->count;
-}
-
-int PtrHash_ForEach(PtrHash* table, PtrHashForEachCallback callback, void* clientData) {
-    for (uint32_t i = 0; i < table->buckets; i++) {
-        for (PtrHashEntry* entry = table->heads[i]; entry != nullptr;) {
-            PtrHashEntry* next = entry->next;
-            if (const int result = callback(entry, clientData)) {
-                return result;
-            }
-            entry = next;
         }
     }
     return 0;

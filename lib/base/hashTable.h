@@ -21,6 +21,13 @@ constexpr uint32_t HASH_INT_KEY = 2;      // the pointer itself
 constexpr uint32_t HASH_FLAG_ATOMIC = 0x08;
 constexpr uint32_t HASH_FLAG_COPYKEY = 0x10;  // else texts must live as long as their entries
 
+// One key with its value, as HashTableLookupOrInsert returns it. Only the value may be changed.
+struct HashTableEntry {
+    HashTableEntry* next;
+    const void* key;
+    std::atomic<void*> value;
+};
+
 typedef void (*HashTableFreeEntryFn)(void* value);
 typedef int (*HashTableForEachCallback)(const void* key, void* value, void* clientData);
 
@@ -34,6 +41,8 @@ void HashTable_FreeUnsafe(HashTable* table);
 void HashTable_Clear(HashTable* table);
 
 bool HashTable_Lookup(const HashTable* table, const void* key, void** value);
+// The entry that has the key already, or NULL when the pair was added.
+HashTableEntry* HashTableLookupOrInsert(HashTable* table, const void* key, void* value);
 // FALSE, and nothing changed, when the key is present.
 bool HashTable_Insert(HashTable* table, const void* key, void* value);
 // The value that the table holds afterwards.
@@ -51,24 +60,4 @@ void HashTable_KeyArray(const HashTable* table, const void*** keys, size_t* coun
 void HashTable_ToArray(const HashTable* table, void*** values, size_t* count);
 // Stops at the first result that isn't 0 and returns it. The callback must not remove its entry.
 int HashTable_ForEach(const HashTable* table, HashTableForEachCallback callback, void* clientData);
-
-// The same for records of the caller's that begin with these two fields. The table never allocates
-// or frees them.
-struct PtrHashEntry {
-    PtrHashEntry* next;
-    const void* key;
-};
-struct PtrHash;
-typedef int (*PtrHashForEachCallback)(PtrHashEntry* entry, void* clientData);
-
-PtrHash* PtrHash_Alloc(uint32_t buckets);
-size_t PtrHash_AllocSize(const PtrHash* table);
-void PtrHash_Free(PtrHash* table);
-PtrHashEntry* PtrHash_Lookup(const PtrHash* table, const void* key);
-bool PtrHash_Insert(PtrHash* table, PtrHashEntry* entry);
-PtrHashEntry* PtrHash_LookupAndDelete(PtrHash* table, const void* key);
-bool PtrHash_Delete(PtrHash* table, const void* key);
-size_t PtrHash_GetNumElements(const PtrHash* table);
-// The callback may remove and free the entry that it is given.
-int PtrHash_ForEach(PtrHash* table, PtrHashForEachCallback callback, void* clientData);
 }

@@ -4,11 +4,9 @@
 #include <span>
 #include <utility>
 
+#include "base/bitVector.h"
 #include "base/str.h"
 #include "base/util.h"
-
-extern "C" bool BitVector_NextExtent64(const BitVector* bits, uint64_t start, bool value,
-                                       uint64_t* first, uint64_t* length);
 
 namespace {
 
