@@ -41,23 +41,8 @@ void StdFree(MemPool*, void* block) {
     free(block);
 }
 
-class Locked {
-public:
-    explicit Locked(const MemPool* pool) : mLock(pool->lock) {
-        MXUser_AcquireExclLock(mLock);
-    }
-    ~Locked() {
-        MXUser_ReleaseExclLock(mLock);
-    }
-    Locked(const Locked&) = delete;
-    Locked& operator=(const Locked&) = delete;
-
-private:
-    MXUserExclLock* mLock;
-};
-
 void* SharedAlloc(MemPool* pool, size_t size) {
-    const Locked locked(pool);
+    const MXUserExclGuard locked(pool->lock);
     return Checked(SH_Alloc(pool->heap, size), size);
 }
 
@@ -67,13 +52,13 @@ void* SharedCalloc(MemPool* pool, size_t count, size_t size) {
 }
 
 void* SharedRealloc(MemPool* pool, void* block, size_t size) {
-    const Locked locked(pool);
+    const MXUserExclGuard locked(pool->lock);
     void* moved = SH_Realloc(pool->heap, block, size);
     return size == 0 ? moved : Checked(moved, size);
 }
 
 void SharedFree(MemPool* pool, void* block) {
-    const Locked locked(pool);
+    const MXUserExclGuard locked(pool->lock);
     SH_Free(pool->heap, block);
 }
 
