@@ -5,11 +5,10 @@
 
 #include <algorithm>
 
+#include "base/codeSet.h"
 #include "base/owned.h"
 #include "base/strUtil.h"
 #include "base/util.h"
-
-extern "C" bool CodeSet_IsValidUTF8(const char* text, size_t size);
 
 namespace {
 
@@ -135,7 +134,7 @@ int32_t URI_URLDecode(char* text) {
         *out++ = decoded;
     }
     *out = '\0';
-    return CodeSet_IsValidUTF8(first, out - first) ? 0 : 3;
+    return CodeSet_IsStringValidUTF8(first) ? 0 : 3;
 }
 
 bool URI_ForEachFragmentOption(const char* text, URIFragmentOptionFn callback, void* data) {

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "base/bitVector.h"
 #include "base/owned.h"
 
 namespace {
@@ -123,6 +124,16 @@ TEST(Interval, AgreesWithAnArrayOfNumbers) {
             ASSERT_EQ(KindsOf(Used(merged.get())), layer ? layered : sifted) << round;
         }
     }
+}
+
+TEST(Interval, LaysRunsOfBits) {
+    BitVector* const bits = BitVector_SafeAlloc(70);
+    EXPECT_EQ(Interval_LayerBitVector(bits, 10, nullptr), nullptr);
+    BitVector_SetExtentFast(bits, 1, 2);
+    BitVector_SetExtentFast(bits, 60, 10);
+    const Owned<Interval> list(Interval_LayerBitVector(bits, 10, MakeList({{25, 5}})));
+    EXPECT_EQ(Used(list.get()), (Ranges{{10, 5}, {10, 30}, {600, 700}}));
+    BitVector_Free(bits);
 }
 
 TEST(Interval, ListsGrowAndPrint) {
