@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 enum class FileType : int32_t {
     Regular = 0,
@@ -42,3 +43,6 @@ uint32_t FileSimpleRandom();
 // Sleeps for a random time between the two, and returns it.
 uint32_t FileSleeper(uint32_t minimumMs, uint32_t maximumMs);
 }
+
+// The path itself, or the nearest folder above it that exists; "/" or "." in the end.
+std::string FileNearestExisting(const char* path);
