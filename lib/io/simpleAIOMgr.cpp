@@ -1,0 +1,163 @@
+// The manager "Simple": every request is done on the calling thread before the call returns. It
+// counts what it does and logs that at its end.
+#include <errno.h>
+
+#include "base/verify.h"
+#include "io/aioMgrInt.h"
+
+namespace {
+
+struct Counters {
+    std::atomic<uint32_t> opens;
+    std::atomic<uint32_t> reads;
+    std::atomic<uint32_t> writes;
+    std::atomic<uint32_t> ioctls;
+    std::atomic<uint64_t> bytesRead;
+    std::atomic<uint64_t> bytesWritten;
+};
+
+struct OpenFile {
+    FileIODescriptor file;
+    Counters* counters;
+};
+
+OpenFile* Of(AIOHandle* handle) {
+    return static_cast<OpenFile*>(handle->area);
+}
+
+void SimpleGetSizes(uint64_t* managerSize, uint64_t* handleSize) {
+    *managerSize = sizeof(Counters);
+    *handleSize = sizeof(OpenFile);
+}
+
+bool SimpleInit(AIOMgrEntry*) {
+    return true;
+}
+
+void SimpleExit(AIOMgrEntry* manager) {
+    const auto* counters = static_cast<const Counters*>(manager->area);
+    if (counters->opens != 0) {
+        Log("AIOMGR-S : stat o=%d r=%d w=%d i=%d br=%ld bw=%ld\n", counters->opens.load(),
+            counters->reads.load(), counters->writes.load(), counters->ioctls.load(),
+            counters->bytesRead.load(), counters->bytesWritten.load());
+    }
+}
+
+AIOMgrError SimpleOpen(AIOMgrEntry* manager, AIOHandle* handle, const char* path, uint32_t access,
+                       uint32_t action) {
+    OpenFile* open = Of(handle);
+    open->counters = static_cast<Counters*>(manager->area);
+    open->counters->opens++;
+    FileIO_Invalidate(&open->file);
+    return AIOMgrFromFileIO(
+        FileIO_Open(&open->file, path, access, static_cast<FileIOOpenAction>(action)));
+}
+
+AIOMgrError SimpleClose(AIOHandle* handle) {
+    return AIOMgrFromFileIO(FileIO_Close(&Of(handle)->file));
+}
+
+AIOMgrError Answer(AIOMgrError error, uint32_t token, uint64_t bytes, AIOMgrCmplFn completion,
+                   void* clientData) {
+    if (completion == nullptr) {
+        return error;
+    }
+    completion(clientData, token, bytes, error);
+    return AIOMGR_ASYNC;
+}
+
+AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t count, bool write,
+                        uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
+                        void* clientData) {
+    const OpenFile* open = Of(handle);
+    size_t done = 0;
+    FileIOResult result;
+    if (write) {
+        open->counters->writes.fetch_add(1, std::memory_order_relaxed);
+        open->counters->bytesWritten.fetch_add(bytes, std::memory_order_relaxed);
+        result =
+            FileIO_Pwritev(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
+    } else {
+        open->counters->reads.fetch_add(1, std::memory_order_relaxed);
+        open->counters->bytesRead.fetch_add(bytes, std::memory_order_relaxed);
+        result = FileIO_Preadv(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
+    }
+    return Answer(AIOMgrFromFileIO(result), token, done, completion, clientData);
+}
+
+void SimpleQueueReserved(void) {
+    NOT_IMPLEMENTED();
+}
+
+AIOMgrError SimplePosixIoctl(AIOHandle* handle, int32_t request, uint64_t argument, uint32_t token,
+                             AIOMgrCmplFn completion, void* clientData) {
+    const OpenFile* open = Of(handle);
+    open->counters->ioctls++;
+    return Answer(AIOMgrIoctl(&open->file, request, argument), token, 0, completion, clientData);
+}
+
+bool SimpleWait(AIOHandle*) {
+    return false;
+}
+
+AIOMgrError SimpleGetSize(AIOHandle* handle, uint64_t* size) {
+    return AIOMgrGetSize(&Of(handle)->file, size);
+}
+
+AIOMgrError SimpleTruncate(AIOHandle* handle, uint64_t size) {
+    return FileIO_Truncate(&Of(handle)->file, size) ? AIOMGR_SUCCESS : AIOMgrFromErrno(errno);
+}
+
+AIOMgrError SimpleSync(AIOHandle* handle) {
+    return AIOMgrFromFileIO(FileIO_Sync(&Of(handle)->file));
+}
+
+bool SimpleIsHandleAsync(AIOHandle*) {
+    return false;
+}
+
+void SimpleForceSyncMode(AIOHandle*, bool) {}
+
+bool SimpleSupportsFileSize(AIOHandle* handle, uint64_t size) {
+    return FileIO_SupportsFileSize(&Of(handle)->file, size);
+}
+
+AIOMgrError SimpleGetAllocSize(AIOHandle* handle, uint64_t* logicalSize, uint64_t* allocatedSize) {
+    return AIOMgrFromFileIO(FileIO_GetAllocSize(&Of(handle)->file, logicalSize, allocatedSize));
+}
+
+AIOMgrError SimpleGetFlags(AIOHandle* handle, uint32_t* access) {
+    *access = FileIO_GetFlags(&Of(handle)->file);
+    return AIOMGR_SUCCESS;
+}
+
+AIOMgrError SimpleGetFD(AIOHandle* handle, int32_t* descriptor) {
+    *descriptor = Of(handle)->file.descriptor;
+    return AIOMGR_SUCCESS;
+}
+
+}  // namespace
+
+const AIOMgrInterface gSimpleAIOMgr = {
+    .name = "Simple",
+    .GetSizes = SimpleGetSizes,
+    .Init = SimpleInit,
+    .Exit = SimpleExit,
+    .Open = SimpleOpen,
+    .Close = SimpleClose,
+    .Queue = SimpleQueue,
+    .QueueReserved = SimpleQueueReserved,
+    .PosixIoctl = SimplePosixIoctl,
+    .Wait = SimpleWait,
+    .GetSize = SimpleGetSize,
+    .Truncate = SimpleTruncate,
+    .Sync = SimpleSync,
+    .IsHandleAsync = SimpleIsHandleAsync,
+    .ForceSyncMode = SimpleForceSyncMode,
+    .LogStats = nullptr,
+    .SupportsFileSize = SimpleSupportsFileSize,
+    .GetAllocSize = SimpleGetAllocSize,
+    .SetAllocSize = nullptr,
+    .GetFlags = SimpleGetFlags,
+    .GetFD = SimpleGetFD,
+};
