@@ -44,16 +44,19 @@ bool LooksTheSame(const struct stat& a, const struct stat& b) {
 
 // The volume that holds the path or, with `ascend`, the nearest folder above it that exists.
 bool FindVolume(const char* path, bool ascend, struct statfs* volume) {
-    char* current = File_FullPath(path);
-    bool found = false;
-    while (current != nullptr && !(found = Posix_Statfs(current, volume) == 0) && errno == ENOENT &&
-           ascend && strcmp(current, "/") != 0) {
-        File_GetParent(&current);
+    Owned<char> current(File_FullPath(path));
+    while (current != nullptr) {
+        if (Posix_Statfs(current.get(), volume) == 0) {
+            return true;
+        }
+        if (errno != ENOENT || !ascend || strcmp(current.get(), "/") == 0) {
+            return false;
+        }
+        char* parent = current.release();
+        File_GetParent(&parent);
+        current.reset(parent);
     }
-    const int error = errno;
-    free(current);
-    errno = error;
-    return found;
+    return false;
 }
 
 // The counts of blocks are in this unit; a preferred size for transfers may be larger.
@@ -134,7 +137,8 @@ char* File_FullPath(const char* path) {
     }
     char* folder;
     File_GetPathName(absolute.c_str(), &folder, nullptr);
-    const std::string existing = FileNearestExisting(Owned<char>(folder).get());
+    const Owned<char> ownedFolder(folder);
+    const std::string existing = FileNearestExisting(*folder == '\0' ? "/" : folder);
     const Owned<char> real(Posix_RealPath(existing.c_str()));
     return real == nullptr ? File_StripFwdSlashes(absolute.c_str())
                            : File_PathJoin(real.get(), absolute.c_str() + existing.size());
