@@ -128,12 +128,10 @@ void Release(FileIODescriptor* fd) {
 
 // The result for errno; what it doesn't tell is logged.
 FileIOResult Failure(const char* step, const char* path) {
-    const int error = errno;
-    const FileIOResult result = FileIOErrno2Result(error);
+    const FileIOResult result = FileIOErrno2Result(errno);
     if (result == FILEIO_ERROR) {
-        Log("FILE:%s error on %s: %s\n", step, path, Err_Errno2String(error));
+        Log("FILE:%s error on %s: %s\n", step, path, Err_ErrString());
     }
-    errno = error;
     return result;
 }
 
@@ -224,10 +222,8 @@ void FileIO_Init(FileIODescriptor* fd, const char* path) {
 }
 
 void FileIO_Cleanup(FileIODescriptor* fd) {
-    const int error = errno;
     free(fd->path);
     fd->path = nullptr;
-    errno = error;
 }
 
 FileIOResult FileIO_Create(FileIODescriptor* fd, const char* path, uint32_t access,

@@ -30,10 +30,8 @@ FileIOResult StoreSizes(const struct stat& status, uint64_t* logicalSize, uint64
 bool KernelSupportsFileSize(int descriptor, uint64_t size) {
     uint64_t maximum = 0;
     if (Kernel_Ioctl(descriptor, IOCTLCMD_GARN_GET_MAX_FILE_SIZE, &maximum) == -1) {
-        const int error = errno;
         Log("FILE: %s: Could not get max file size for fd: %d, error: %s\n",
-            "FileIO_SupportsFileSize", descriptor, Err_Errno2String(error));
-        errno = error;
+            "FileIO_SupportsFileSize", descriptor, Err_ErrString());
         return false;
     }
     return size <= maximum;

@@ -213,10 +213,7 @@ bool File_GetTimes(const char* path, int64_t* createTime, int64_t* accessTime, i
     *createTime = *accessTime = *writeTime = *attrChangeTime = -1;
     struct stat status;
     if (Posix_Lstat(path, &status) != 0) {
-        const int error = errno;
-        Log("FILE: %s: error stating file \"%s\": %s\n", "File_GetTimes", path,
-            Err_Errno2String(error));
-        errno = error;
+        Log("FILE: %s: error stating file \"%s\": %s\n", "File_GetTimes", path, Err_ErrString());
         return false;
     }
     *accessTime = TimeUtil_UnixTimeToNtTime(status.st_atim.tv_sec, status.st_atim.tv_nsec);
@@ -251,10 +248,8 @@ bool File_SetFilePermissions(const char* path, int mode) {
     if (Posix_Chmod(path, mode) == 0) {
         return true;
     }
-    const int error = errno;
     Log("FILE: %s: failed to change permissions on file \"%s\": %s\n", "File_SetFilePermissions",
-        path, Err_Errno2String(error));
-    errno = error;
+        path, Err_ErrString());
     return false;
 }
 

@@ -99,7 +99,7 @@ std::string UserName(uid_t user) {
     Warning("%s: Unable to retrieve the user name associated with UID %u.\n", "FileGetUserName",
             user);
     Warning("%s: Failed to get user name, using UID.\n", "FileGetUserIdentifier");
-    return "uid_" + std::to_string(user);
+    return std::string("uid_").append(std::to_string(user));
 }
 
 // The first of the user's folders that is there already under a longer name, or a new one.
@@ -139,9 +139,9 @@ std::string FindSafeFolder(bool useConf, bool random, uid_t owner) {
     if (base.empty()) {
         return "";
     }
-    std::string name = productName + ("-" + UserName(owner));
+    std::string name = std::string(productName) + "-" + UserName(owner);
     if (random) {
-        name += "_" + std::to_string(getpid());
+        name.append("_").append(std::to_string(getpid()));
     } else {
         const std::string path = Join(base, name);
         if (MakeSafeFolder(path.c_str(), owner)) {

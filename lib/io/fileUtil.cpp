@@ -4,9 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -20,6 +18,7 @@
 #include "platform/log.h"
 #include "system/posix.h"
 #include "system/timeUtil.h"
+#include "system/utilSleep.h"
 
 namespace {
 
@@ -57,7 +56,7 @@ bool IsType(const char* path, FileType type) {
 }
 
 void SleepMs(uint32_t ms) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+    Util_Usleep(int64_t{ms} * 1000);
 }
 
 // The text of a link counts from the folder that holds the link.
