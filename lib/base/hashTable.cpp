@@ -14,10 +14,18 @@
 
 namespace {
 
+// Each byte goes in with hash = rotate-left(hash ^ byte, 5). Four of them at a time come to the
+// same and wait for each other only once.
 template <typename Map>
 uint32_t HashText(const void* key, const Map& map) {
+    auto* text = static_cast<const unsigned char*>(key);
+    const unsigned char* end = text + strlen(static_cast<const char*>(key));
     uint32_t hash = 0;
-    for (auto* text = static_cast<const unsigned char*>(key); *text != 0; text++) {
+    for (; end - text >= 4; text += 4) {
+        hash = std::rotl(hash, 20) ^ map(text[0]) << 20 ^ map(text[1]) << 15 ^ map(text[2]) << 10 ^
+               map(text[3]) << 5;
+    }
+    for (; text != end; text++) {
         hash = std::rotl(hash ^ map(*text), 5);
     }
     return hash;
