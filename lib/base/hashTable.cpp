@@ -130,15 +130,6 @@ struct HashTable {
         }
     }
 
-    template <typename Use>
-    void ForEachEntry(const Use& use) const {
-        for (uint32_t i = 0; i < buckets; i++) {
-            for (HashTableEntry* entry = heads[i]; entry != nullptr; entry = entry->next) {
-                use(entry);
-            }
-        }
-    }
-
     // A new array with one word of each entry.
     template <typename Word, typename Get>
     void ToArray(Word** array, size_t* size, const Get& get) const {
@@ -149,7 +140,11 @@ struct HashTable {
         }
         *array = static_cast<Word*>(UtilSafeCalloc0(*size, sizeof(Word)));
         Word* next = *array;
-        ForEachEntry([&](const HashTableEntry* entry) { *next++ = get(entry); });
+        for (uint32_t i = 0; i < buckets; i++) {
+            for (const HashTableEntry* entry = heads[i]; entry != nullptr; entry = entry->next) {
+                *next++ = get(entry);
+            }
+        }
     }
 };
 

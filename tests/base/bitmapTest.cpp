@@ -17,7 +17,11 @@ TEST(Bitmap, AgreesWithASet) {
         const uint32_t bit = bases[random() % 3] + random() % 100;
         const bool value = random() % 2 == 0;
         EXPECT_EQ(Bitmap_Set(bitmap, bit, value), expected.contains(bit));
-        value ? (void)expected.insert(bit) : (void)expected.erase(bit);
+        if (value) {
+            expected.insert(bit);
+        } else {
+            expected.erase(bit);
+        }
         EXPECT_EQ(Bitmap_Get(bitmap, bit), value);
 
         const uint32_t from = bases[random() % 3] + random() % 100;
