@@ -10,7 +10,7 @@ char* Util_DeriveFileName(const char* source, const char* name, const char* exte
 
 // The path with "~" or "~user" at its start replaced by a home folder and each "$NAME" by that
 // environment variable, as a new text. "$PID" and "$USER" are known without being set; any other
-// unknown variable is left out. NULL when the path has more than 100 pieces or memory runs out.
+// unknown variable is left out. NULL when the path has more than 100 pieces.
 char* Util_ExpandString(const char* path);
 // The folder that stands for every home folder from now on.
 void Util_OverrideHomeDir(const char* path);
