@@ -8,7 +8,6 @@
 #include <string_view>
 
 #include "base/dynBuf.h"
-#include "base/hexDigit.h"
 #include "base/util.h"
 #include "platform/secretInt.h"
 
@@ -73,6 +72,13 @@ std::optional<Definition> Split(std::string_view line) {
     return Definition{name, value.substr(1, end - 1)};
 }
 
+int HexDigit(char c) {
+    return c >= '0' && c <= '9'   ? c - '0'
+           : c >= 'A' && c <= 'F' ? c - 'A' + 10
+           : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                                  : -1;
+}
+
 // The text with its escapes undone; what only looks like one stays. It is done here and not by the
 // library's escape functions because those don't wipe what they leave behind.
 SecretBytes Unescape(std::string_view text) {
@@ -93,7 +99,9 @@ SecretBytes Unescape(std::string_view text) {
 
 char* NewString(const void* bytes, size_t length) {
     auto* copy = static_cast<char*>(UtilSafeMalloc0(length + 1));
-    memcpy(copy, bytes, length);
+    if (length != 0) {
+        memcpy(copy, bytes, length);
+    }
     copy[length] = '\0';
     return copy;
 }

@@ -95,7 +95,7 @@ bool FormatReader::Asterisk(int* value) {
     const bool named = position > 0 && *at_ == '$';
     if (named) {
         at_++;
-        position_ = position;
+        position_ = std::min(position, INT_MAX - 1);
     } else {
         at_ = start;
     }
@@ -161,7 +161,7 @@ bool FormatReader::Conversion(BSDFmt_Conversion* conversion) {
                 const int number = Number();
                 if (*at_ == '$') {
                     at_++;
-                    position_ = number;
+                    position_ = std::min(number, INT_MAX - 1);  // the next one is counted from it
                 } else {
                     conversion->width = number;
                 }

@@ -141,11 +141,7 @@ size_t Unicode_BytesRequired(const char* string, StringEncoding encoding) {
 }
 
 size_t Unicode_UTF16Strlen(const uint16_t* units) {
-    size_t count = 0;
-    while (units[count] != 0) {
-        ++count;
-    }
-    return count;
+    return static_cast<size_t>(std::find(units, units + SIZE_MAX / 4, 0) - units);
 }
 
 uint16_t* Unicode_UTF16Strdup(const uint16_t* units) {

@@ -7,9 +7,6 @@
 
 #include <cstdint>
 
-#include "io/fileCopy.h"    // copying, moving, rotating and finding
-#include "io/fileVolume.h"  // volumes and the sizes of files that they take
-
 struct FileWalk;
 
 // Makes the name of a temporary file or folder from a number: a new text, or NULL to give up.

@@ -105,7 +105,7 @@ bool Dictionary_Append(Dictionary* dict, const char* path, MsgList** messages);
 bool Dictionary_LoadFile(Dictionary* dict, FileIODescriptor* file, MsgList** messages);
 bool Dictionary_LoadFileWithEncoding(Dictionary* dict, FileIODescriptor* file,
                                      StringEncoding defaultEncoding, MsgList** messages);
-// The text is changed during the call and restored. `keep` adds to what is there.
+// `keep` adds to what is there.
 bool Dictionary_LoadFromBuffer(Dictionary* dict, char* text, bool keep);
 bool Dictionary_LoadFromBufferEx(Dictionary* dict, char* text, bool keep, MsgList** messages);
 bool Dictionary_LoadFromBufferWithDefaultEncoding(Dictionary* dict, char* text, bool keep,

@@ -77,7 +77,7 @@ Reason ParsePorts(std::string_view value, YoxiFilterDesc& filter) {
         return "negative port/rid end value";
     }
     if (last < filter.firstPort) {
-        return "invalid range";
+        return "invalid range specification";
     }
     filter.lastPort = static_cast<uint32_t>(last);
     return {};

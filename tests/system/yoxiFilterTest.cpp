@@ -98,7 +98,7 @@ TEST(YoxiFilter, WrongTextsNameTheirFault) {
         // 5 in the low half must not turn "everything" into the ports 0 to 5.
         {good + "dstport=0-4294967301", "invalid port/rid end value", 1},
         {good + "dstport=1--5", "negative port/rid end value", 1},
-        {good + "dstport=9-3", "invalid range", 1},
+        {good + "dstport=9-3", "invalid range specification", 1},
         {"action=d,protocol=h,direction=g,dstport=5", "cannot block reserved hypervisor range", 1},
     };
     for (const auto& c : cases) {
