@@ -41,19 +41,6 @@ struct EndWalk {
 };
 using Walk = std::unique_ptr<FileWalk, EndWalk>;
 
-// All names in a folder; FALSE with errno when it can't be read to its end.
-bool ReadNames(const char* path, std::vector<Owned<char>>* names) {
-    const Walk walk(File_WalkDirectoryStart(path));
-    if (walk == nullptr) {
-        return false;
-    }
-    char* name;
-    while (File_WalkDirectoryNext(walk.get(), &name)) {
-        names->emplace_back(name);
-    }
-    return errno == 0;
-}
-
 // 0 also when the folder exists already.
 int EnsureDirectory(const char* path, int mode, bool* created) {
     const int error = FileCreateDirectory(path, mode);
@@ -108,7 +95,7 @@ int DeleteEntry(const std::string& path) {
 // What can't be removed doesn't keep the rest: the last failure is returned.
 int DeleteContent(const std::string& path) {
     std::vector<Owned<char>> names;
-    if (!ReadNames(path.c_str(), &names)) {
+    if (!FileReadNames(path.c_str(), &names)) {
         return errno;
     }
     int failure = 0;
@@ -244,9 +231,21 @@ void File_WalkDirectoryEnd(FileWalk* walk) {
     errno = error;
 }
 
+bool FileReadNames(const char* path, std::vector<Owned<char>>* names) {
+    const Walk walk(File_WalkDirectoryStart(path));
+    if (walk == nullptr) {
+        return false;
+    }
+    char* name;
+    while (File_WalkDirectoryNext(walk.get(), &name)) {
+        names->emplace_back(name);
+    }
+    return errno == 0;
+}
+
 int File_ListDirectory(const char* path, char*** names) {
     std::vector<Owned<char>> found;
-    if (!ReadNames(path, &found)) {
+    if (!FileReadNames(path, &found)) {
         return -1;
     }
     if (names != nullptr) {
@@ -267,7 +266,8 @@ bool File_IsEmptyDirectory(const char* path) {
 
 bool File_IsVelmVolumeEmpty(const char* path) {
     std::vector<Owned<char>> names;
-    return ReadNames(path, &names) && std::all_of(names.begin(), names.end(), [](const auto& name) {
+    return FileReadNames(path, &names) &&
+           std::all_of(names.begin(), names.end(), [](const auto& name) {
                return std::string_view(name.get()).ends_with(".sf");
            });
 }

@@ -3,6 +3,9 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
+
+#include "base/owned.h"
 
 enum class FileType : int32_t {
     Regular = 0,
@@ -46,3 +49,6 @@ uint32_t FileSleeper(uint32_t minimumMs, uint32_t maximumMs);
 
 // The path itself, or the nearest folder above it that exists; "/" or "." in the end.
 std::string FileNearestExisting(const char* path);
+
+// As File_ListDirectory. FALSE with errno when the folder can't be read to its end.
+bool FileReadNames(const char* path, std::vector<Owned<char>>* names);
