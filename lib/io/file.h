@@ -7,6 +7,8 @@
 
 #include <cstdint>
 
+#include "io/filePath.h"
+
 struct FileWalk;
 
 // Makes the name of a temporary file or folder from a number: a new text, or NULL to give up.

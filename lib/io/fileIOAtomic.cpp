@@ -11,7 +11,6 @@
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileInt.h"
-#include "io/filePath.h"
 #include "platform/kernel.h"
 #include "platform/log.h"
 

@@ -16,7 +16,6 @@
 #include "base/util.h"
 #include "io/file.h"
 #include "io/fileInt.h"
-#include "io/filePath.h"
 #include "platform/log.h"
 #include "system/err.h"
 #include "system/msg.h"

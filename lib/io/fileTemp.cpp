@@ -15,7 +15,6 @@
 #include "base/util.h"
 #include "io/file.h"
 #include "io/fileInt.h"
-#include "io/filePath.h"
 #include "io/mxUser.h"
 #include "platform/log.h"
 #include "system/posix.h"

@@ -14,7 +14,6 @@
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileInt.h"
-#include "io/filePath.h"
 #include "platform/log.h"
 #include "system/posix.h"
 #include "system/timeUtil.h"
