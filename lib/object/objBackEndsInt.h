@@ -1,0 +1,13 @@
+// The list of built-in back ends.
+#pragma once
+
+#include "object/objBackEnd.h"
+
+struct ObjLibBuiltIn {
+    const ObjLibBE* backEnd;
+    ObjType type;
+};
+
+extern const ObjLibBuiltIn objLibBuiltIns[5];
+
+extern "C" const ObjLibBEInterface fileBEInterface;
