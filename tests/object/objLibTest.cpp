@@ -88,7 +88,7 @@ TEST_F(ObjLibTest, AnObjectLivesFromCreationToUnlink) {
     EXPECT_EQ(handle, 0U);
 
     const std::string path = mFolder / "object";
-    EXPECT_EQ(ReadFile(path), std::string("\0\0\0\0\0012", 8).replace(5, 3, "012"));
+    EXPECT_EQ(ReadFile(path), std::string(5, '\0') + "012");
     EXPECT_TRUE(ObjLib_Exists(path.c_str()));
     EXPECT_EQ(ObjLib_Unlink(path.c_str(), 0, nullptr), OBJLIB_SUCCESS);
     EXPECT_EQ(ObjLib_Unlink(path.c_str(), 0, nullptr), ObjLib_MakeError(OBJLIB_ERRNO, ENOENT));
