@@ -7,7 +7,9 @@
 
 #include <cstdint>
 
-#include "io/filePath.h"
+#include "io/fileCopy.h"    // copying, moving, rotating and finding
+#include "io/filePath.h"    // splitting, joining and changing path names
+#include "io/fileVolume.h"  // volumes and the sizes of files that they take
 
 struct FileWalk;
 
