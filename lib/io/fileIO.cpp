@@ -52,7 +52,7 @@ constexpr int actionFlags[] = {
     0, O_TRUNC, O_CREAT, O_CREAT | O_EXCL, O_CREAT | O_TRUNC,
 };
 
-// Flags that each stand for one access bit, both ways.
+// Flags that each stand for one access bit.
 constexpr std::pair<uint32_t, int> accessFlags[] = {
     {FILEIO_OPEN_ACCESS_SYNC, O_SYNC},         {FILEIO_OPEN_ACCESS_UNBUFFERED, O_DIRECT},
     {FILEIO_OPEN_ACCESS_NONBLOCK, O_NONBLOCK}, {FILEIO_OPEN_ACCESS_APPEND, O_APPEND},

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <climits>
 
 #include "base/iov.h"
 #include "base/owned.h"

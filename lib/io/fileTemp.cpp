@@ -5,9 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/owned.h"
@@ -103,34 +103,27 @@ std::string UserName(uid_t user) {
 
 // The first of the user's folders that is there already under a longer name, or a new one.
 std::string NumberedSafeFolder(const std::string& base, const std::string& start, uid_t owner) {
-    char** names;
-    const int count = File_ListDirectory(base.c_str(), &names);
-    std::string found;
-    for (int i = 0; i < count; i++) {
-        const Owned<char> name(names[i]);
+    std::vector<Owned<char>> names;
+    FileReadNames(base.c_str(), &names);
+    for (const auto& name : names) {
         const std::string path = Join(base, name.get());
-        if (found.empty() && std::string_view(name.get()).starts_with(start) &&
+        if (std::string_view(name.get()).starts_with(start) &&
             MakeSafeFolder(path.c_str(), owner)) {
-            found = path;
+            return path;
         }
-    }
-    if (count > 0) {
-        free(names);
     }
     std::string path;
-    for (int i = 0; i < maximumSafeNames && found.empty(); i++) {
+    for (int i = 0; i < maximumSafeNames; i++) {
         path = Join(base, start + std::to_string(FileSimpleRandom()));
         if (MakeSafeFolder(path.c_str(), owner)) {
-            found = path;
+            return path;
         }
     }
-    if (found.empty()) {
-        Warning(
-            "%s: Failed to create a safe temporary directory, path \"%s\". The maximum number of "
-            "attempts was exceeded.\n",
-            "FileCreateSafeTmpDir", path.c_str());
-    }
-    return found;
+    Warning(
+        "%s: Failed to create a safe temporary directory, path \"%s\". The maximum number of "
+        "attempts was exceeded.\n",
+        "FileCreateSafeTmpDir", path.c_str());
+    return "";
 }
 
 std::string FindSafeFolder(bool useConf, bool random, uid_t owner) {
