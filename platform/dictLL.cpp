@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/dynBuf.h"
+#include "base/hexDigit.h"
 #include "base/util.h"
 #include "platform/secretInt.h"
 
@@ -70,13 +71,6 @@ std::optional<Definition> Split(std::string_view line) {
         return std::nullopt;
     }
     return Definition{name, value.substr(1, end - 1)};
-}
-
-int HexDigit(char c) {
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                                  : -1;
 }
 
 // The text with its escapes undone; what only looks like one stays. It is done here and not by the

@@ -1,6 +1,5 @@
 #include "base/codeSet.h"
 
-#include <string.h>
 #include <sys/stat.h>
 #include <unicode/putil.h>
 #include <unicode/ucnv.h>
@@ -124,14 +123,11 @@ bool CodeSet_GenericToGenericDb(const char* codeIn, const char* buffer, size_t s
     if (buffer == nullptr || size == 0) {
         return true;
     }
-    const bool usesIcu = UsesIcu();
-    if (usesIcu && mode >= std::size(callbacks)) {
-        NOT_IMPLEMENTED();
-    }
-    // UTF-8 that stays UTF-8 is by far the most frequent text, and needs no converter.
-    const bool isCopy = strcmp(codeIn, "UTF-8") == 0 && strcmp(codeOut, "UTF-8") == 0;
-    if (!usesIcu || isCopy) {
+    if (!UsesIcu()) {
         return CodeSetOld_GenericToGenericDb(codeIn, buffer, size, codeOut, mode, out);
+    }
+    if (mode >= std::size(callbacks)) {
+        NOT_IMPLEMENTED();
     }
     const Converter from = OpenConverter(codeIn);
     const Converter to = OpenConverter(codeOut);

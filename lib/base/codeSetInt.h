@@ -3,6 +3,7 @@
 
 #include <unicode/utf8.h>
 
+#include <algorithm>
 #include <cstdint>
 
 #include "base/codeSet.h"
@@ -17,6 +18,11 @@ inline char* PutUtf8(char* to, uint32_t codePoint) {
     int32_t length = 0;
     U8_APPEND_UNSAFE(to, length, codePoint);
     return to + length;
+}
+
+// The number of code points in text that is known to be UTF-8.
+inline int64_t CountLeadBytes(const char* first, const char* last) {
+    return std::count_if(first, last, [](char byte) { return (byte & 0xC0) != 0x80; });
 }
 
 // Makes room behind what the buffer holds. One whose data was detached is empty, whatever its size

@@ -145,6 +145,9 @@ int CodeSet_GetUtf8(const char* position, const char* end, uint32_t* codePoint) 
 
 int64_t CodeSet_LengthInCodePoints(const char* text) {
     const char* const end = text + strlen(text);
+    if (CodeSet_IsValidUTF8(text, static_cast<size_t>(end - text))) {
+        return CountLeadBytes(text, end);
+    }
     int64_t count = 0;
     while (text != end) {
         const int length = CodeSet_GetUtf8(text, end, nullptr);

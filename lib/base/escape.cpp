@@ -156,20 +156,19 @@ char* Escape_AnsiToUnix(const void* buffer, size_t size, size_t* length) {
 }
 
 char* Escape_Strchr(char escape, const char* string, char character) {
-    const char* found = nullptr;
     if (*string == character) {
-        found = string;  // the only place where the escape byte itself is found
+        return const_cast<char*>(string);  // the only place where the escape byte itself is found
     }
-    for (const char* at = string; found == nullptr && *at != '\0';) {
-        if (*at == escape) {
-            at += at[1] == '\0' ? 1 : 2;
-        } else if (*at == character) {
-            found = at;
-        } else {
-            ++at;
+    for (; *string != '\0'; ++string) {
+        if (*string == escape) {
+            if (*++string == '\0') {
+                break;
+            }
+        } else if (*string == character) {
+            return const_cast<char*>(string);
         }
     }
-    return const_cast<char*>(found);
+    return nullptr;
 }
 
 char* Escape_Unescape(char escape, const char* string) {

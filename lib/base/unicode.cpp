@@ -141,7 +141,11 @@ size_t Unicode_BytesRequired(const char* string, StringEncoding encoding) {
 }
 
 size_t Unicode_UTF16Strlen(const uint16_t* units) {
-    return static_cast<size_t>(std::find(units, units + SIZE_MAX / 4, 0) - units);
+    size_t count = 0;
+    while (units[count] != 0) {
+        ++count;
+    }
+    return count;
 }
 
 uint16_t* Unicode_UTF16Strdup(const uint16_t* units) {

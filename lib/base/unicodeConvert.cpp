@@ -106,11 +106,18 @@ char* Unicode_AllocWithLength(const void* buffer, ssize_t length, StringEncoding
     }
     const size_t size =
         length < 0 ? Unicode_LengthInBytes(buffer, encoding) : static_cast<size_t>(length);
+    const auto* const bytes = static_cast<const char*>(buffer);
     const char* const name = Unicode_EncodingEnumToName(encoding);
     char* string;
     size_t stringSize;
-    if (!CodeSet_GenericToGeneric(name, static_cast<const char*>(buffer), size, "UTF-8",
-                                  CODESET_SUBSTITUTE, &string, &stringSize)) {
+    // Nearly all texts, among them every path, need no more than a copy.
+    if (Unicode_ResolveEncoding(encoding) == STRING_ENCODING_UTF8 &&
+        CodeSet_IsValidUTF8(bytes, size) &&
+        CodeSet_CurrentToUtf8(bytes, size, &string, &stringSize)) {
+        return string;
+    }
+    if (!CodeSet_GenericToGeneric(name, bytes, size, "UTF-8", CODESET_SUBSTITUTE, &string,
+                                  &stringSize)) {
         const Owned<char> escaped(
             Unicode_EscapeBuffer(buffer, static_cast<ssize_t>(size), encoding));
         Panic("%s: Couldn't convert invalid buffer [%s] from %s to Unicode.\n", __func__,

@@ -4,10 +4,10 @@
 // way.
 #include <string.h>
 
-#include <algorithm>
 #include <string>
 #include <string_view>
 
+#include "base/codeSetInt.h"
 #include "base/unicodeInt.h"
 #include "base/util.h"
 
@@ -17,6 +17,9 @@ namespace {
 std::string_view Range(const char* function, const char* string, size_t start, size_t length) {
     RequireUtf8(function, string);
     const auto skip = [end = string + strlen(string)](const char* at, size_t count) {
+        if (count >= static_cast<size_t>(end - at)) {
+            return end;  // no text has more characters than bytes
+        }
         for (; at != end && count > 0; --count) {
             at += CodeSet_GetUtf8(at, end, nullptr);
         }
@@ -26,20 +29,13 @@ std::string_view Range(const char* function, const char* string, size_t start, s
     return {first, static_cast<size_t>(skip(first, length) - first)};
 }
 
-size_t CountCodePoints(const char* first, const char* last) {
-    return static_cast<size_t>(
-        std::count_if(first, last, [](char byte) { return (byte & 0xC0) != 0x80; }));
-}
-
 using Find = size_t (*)(std::string_view text, std::string_view wanted);
 
 ssize_t FindInRange(const char* function, Find find, const char* string, ssize_t start,
                     ssize_t length, std::string_view wanted) {
     const std::string_view searched = Range(function, string, start, length);
     const size_t found = find(searched, wanted);
-    return found == std::string_view::npos
-               ? -1
-               : static_cast<ssize_t>(CountCodePoints(string, searched.data() + found));
+    return found == std::string_view::npos ? -1 : CountLeadBytes(string, searched.data() + found);
 }
 
 int CompareIgnoringCase(std::string_view a, std::string_view b) {

@@ -23,11 +23,17 @@ TEST(UnicodeEncoding, NamesToNumbers) {
         const char* name;
         int number;
     } cases[] = {
-        {"utf8", 0},           {"latin1", 8},       {"ascii", 7},        {"windows-1252", 35},
-        {"Windows-28591", 8},  {"windows-708", 13}, {"ISO-2022-JP", 29},  // two encodings have this
-                                                                          // name, and the next but
-                                                                          // for case
-        {"iso-8859-8-i", 107}, {"EUC-JP", -2},
+        {"utf8", 0},
+        {"latin1", 8},
+        {"ascii", 7},
+        {"windows-1252", 35},
+        {"Windows-28591", 8},
+        {"windows-708", 13},
+        {"ISO-2022-JP", 29},  // two encodings have this
+                              // name, and the next but
+                              // for case
+        {"iso-8859-8-i", 107},
+        {"EUC-JP", -2},
     };
     for (int round = 0; round < 2; ++round) {
         for (const auto& c : cases) {
@@ -233,6 +239,8 @@ TEST(Unicode, BuildsStrings) {
     EXPECT_STREQ(Text(Unicode_Format("%s-%d", "a", 1)).get(), "a-1");
     EXPECT_STREQ(Text(Unicode_EscapeBuffer("A\n\\\xC3", -1, STRING_ENCODING_UTF8)).get(),
                  "A\\x0A\\x5C\\xC3");
+    const uint16_t units[] = {'a', 0x100, 0, 'b'};
+    EXPECT_EQ(Unicode_UTF16Strlen(Owned<uint16_t>(Unicode_UTF16Strdup(units)).get()), 2);
 }
 
 }  // namespace
