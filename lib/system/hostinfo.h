@@ -11,6 +11,9 @@ enum HostinfoProcessQuery : uint32_t {
 
 extern "C" {
 
+// The name of this machine, as the network knows it if it does: a new text, or NULL.
+char* Hostinfo_HostName();
+
 // Two numbers that tell this machine from others: a hash of its name, and its hardware address,
 // which is 0 when it has none.
 void Hostinfo_MachineID(uint32_t* hostNameHash, uint64_t* hardwareID);
