@@ -263,6 +263,25 @@ TEST(Partition, MbrsThatLeadAstrayAreRefusedOrCutShort) {
     EXPECT_EQ(chain.Scan()->tableCount, 130);
 }
 
+TEST(Partition, ListsWhatADiskHas) {
+    Disk disk(3000);
+    disk.PutSlot(0, 0, 0x05, 1000, 1000);
+    disk.PutSlot(1000, 0, 0x99, 63, 100);
+    disk.PutSlot(0, 1, 0x2D, 63, 900);
+    const List list = disk.Scan();
+    char* text;
+    size_t length;
+    FILE* stream = open_memstream(&text, &length);
+    Partition_Display(stream, true, list->entries);
+    fclose(stream);
+    EXPECT_STREQ(text,
+                 "Nr      Start       Size Type Id Sytem                   \n"
+                 "-- ---------- ---------- ---- -- ------------------------\n"
+                 " 2         63        900 BIOS 2D Zandor Hidden\n"
+                 " 5       1063        100 BIOS 99 Unknown\n");
+    free(text);
+}
+
 TEST(Partition, SectorSizesThatNoDiskHasAreRefused) {
     for (const uint32_t size : {0U, 1U, 8U, 256U, 513U, 768U, 131072U, 0x80000000U}) {
         const LogCapture log;
