@@ -57,8 +57,10 @@ private:
 // closed and the daemon opens again.
 Descriptor AboveStandard(int fd) {
     Descriptor given(fd);
-    return fd < 0 || fd > STDERR_FILENO ? std::move(given)
-                                        : Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    if (fd < 0 || fd > STDERR_FILENO) {
+        return given;
+    }
+    return Descriptor(fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
 }
 
 // As Warning(), in a child. Returns errno as it found it.

@@ -278,8 +278,7 @@ struct Environment {
 }  // namespace
 
 char* Posix_Getenv(const char* name) {
-    const auto find = [](const char* local) { return getenv(local); };
-    Owned<char> value(TextFromSystem(CallSystem(find, LocalText::Needed(name))));
+    Owned<char> value(TextFromSystem(CallSystem(getenv, LocalText::Needed(name))));
     if (value == nullptr) {
         return nullptr;
     }
