@@ -1,0 +1,96 @@
+// A chain: an open disk with the parents below it.
+#pragma once
+
+#include <cstdint>
+
+#include "disk/diskLinkInt.h"
+
+struct DiskChainCombineState;
+
+// Lets a clone or a combine take the pieces of a request in place of the chain. Its users derive
+// their state from it.
+struct DiskCopyContext {
+    uint32_t kind;
+    DiskLibError (*handler)(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
+                            DiskLinkCompletionRecord* record, ExtentRun run, DiskCopyContext* copy,
+                            uint32_t flags);
+};
+
+struct DiskChain {
+    DiskLink* links;  // the disk itself; its parents follow by `parent`
+    uint64_t capacity;
+    bool complete;  // the last link has no parent
+    DiskLibOpenFlags openFlags;
+    DiskChainCombineState* combineState;
+    bool waiting;
+    void* openReserved;
+    void* kernelNode;  // of companionHooks.h
+};
+
+// Freed with DiskChainFreeInfo.
+struct ChainInfo {
+    uint32_t numLinks;
+    bool complete;
+    DiskLinkInfo** links;  // the disk itself first
+    void* openReserved;
+};
+
+struct DiskChainSpaceUsed {
+    uint32_t count;
+    DiskLinkSpaceUsed** links;
+};
+
+struct DiskChainCheckResults {
+    uint32_t count;
+    DiskLinkCheckResults** links;  // an entry is NULL when its link is fine
+};
+
+// With OPEN_DESCRIPTOR_ONLY no chain is made.
+DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** chain);
+DiskLibError DiskChainClose(DiskChain* chain);  // frees the chain whatever happens
+const char* DiskChainFileName(const DiskChain* chain);
+
+// DISKLIB_ASYNC when the request was taken; the outcome goes to the record.
+DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
+                          DiskLinkCompletionRecord* record, uint32_t flags);
+// For a link: takes a piece in sectors of the link and frees it.
+DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
+                              DiskLinkCompletionRecord* record, ExtentRun run,
+                              DiskCopyContext* copy, uint32_t flags);
+void DiskChainWait(DiskChain* chain);
+DiskLibError DiskChainSyncData(DiskChain* chain);
+void DiskChainPeriodic(DiskChain* chain);
+
+DiskLibError DiskChainGetInfo(DiskChain* chain, ChainInfo** info);
+DiskLibError DiskChainSetInfo(DiskChain* chain, const ChainInfo* info);
+void DiskChainFreeInfo(ChainInfo* info);
+// 0 asks for a new one.
+DiskLibError DiskChainUpdateContentID(DiskChain* chain, uint32_t contentID);
+DiskLibError DiskChainUpdateCIDOrParentCID(DiskLink* link, const DiskLinkInfo* info, bool parent,
+                                           uint32_t value);
+
+// `wholeChain`: the caller means the disk as a whole, so that a partial chain may have to refuse.
+DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, char** value);
+DiskLibError DiskChainDBSet(DiskChain* chain, const char* key, const char* value, bool wholeChain,
+                            bool defer);
+DiskLibError DiskChainDBRemove(DiskChain* chain, const char* key, bool defer);
+char** DiskChainDBEnum(DiskChain* chain, bool skipPerLinkKeys);  // ends with NULL; NULL: no keys
+DiskLibError DiskChainDBEntriesSet(DiskChain* chain, const DiskLibDBEntry* entries, uint32_t count,
+                                   bool wholeChain);
+DiskLibError DiskChainDBEntriesRemove(DiskChain* chain, const char* const* keys, uint32_t count);
+
+// The link at an offset from the disk itself, or NULL.
+DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset);
+
+// Upkeep over the links of the chain.
+DiskLibError DiskChainCheck(DiskChain* chain, uint32_t options, DiskChainCheckResults** results);
+DiskLibError DiskChainRepair(DiskChain* chain, DiskChainCheckResults* results);
+void DiskChainCheckResultsFree(DiskChainCheckResults* results);
+DiskLibError DiskChainSetPerformanceHint(DiskChain* chain, uint32_t hint);
+DiskLibError DiskChainRefreshDescriptor(DiskChain* chain, KeySafeUserRing* ring);
+DiskLibError DiskChainSetCallback(DiskChain* chain, uint32_t kind, void* callback);
+DiskLibError DiskChainGetFragmentation(DiskChain* chain, uint32_t* percent);
+DiskLibError DiskChainGetSize(DiskChain* chain, uint32_t firstLink, uint32_t count, uint32_t flags,
+                              DiskLibSizeInfo* size);
+DiskLibError DiskChainGetSpaceUsedInfo(DiskChain* chain, DiskChainSpaceUsed** used);
+void DiskChainFreeSpaceUsedInfo(DiskChainSpaceUsed* used);

@@ -1,0 +1,229 @@
+// Virtual disks: start here.
+//
+//     DiskLib_Init();
+//     DiskLibHandle disk;
+//     DiskLib_Open("/disks/data.qld", OPEN_LOCK, NULL, &disk);
+//     DiskLib_Read(disk, 0, 8, buffer, NULL, NULL);
+//     DiskLib_Close(disk);
+//     DiskLib_Exit();
+//
+// Any thread may open, read and write; one disk must not be closed while it is in use. Before
+// DiskLib_Init calls give DISKLIB_NOINIT. Texts and records returned through pointers are new and
+// freed by the caller, with free() unless another function is named.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "disk/diskLibCreateParam.h"
+#include "disk/diskLibTypes.h"
+
+struct CryptoSectorCipherCtx;
+struct DDB;
+struct DynArray;
+struct IOVector;
+struct KeySafe;
+struct DiskLibHandleInt;
+
+typedef DiskLibHandleInt* DiskLibHandle;
+
+extern "C" {
+
+// --- Start and end. Calls pair up; the last DiskLib_Exit closes what is still open.
+
+bool DiskLib_Init(void);
+void DiskLib_Exit(void);
+void DiskLib_Periodic(void);  // to be called now and then while disks are open
+
+// --- Open and close
+
+DiskLibError DiskLib_Open(const char* fileName, DiskLibOpenFlags flags,
+                          KeySafeUserRing* cryptoParams, DiskLibHandle* handle);
+DiskLibError DiskLib_OpenWithInfo(const char* fileName, DiskLibOpenFlags flags,
+                                  KeySafeUserRing* cryptoParams, DiskLibHandle* handle,
+                                  DiskLibInfo** info);
+DiskLibError DiskLib_OpenEx(const DiskLibOpenParam* param, DiskLibHandle* handle);
+DiskLibError DiskLib_OpenExWithInfo(const DiskLibOpenParam* param, DiskLibHandle* handle,
+                                    DiskLibInfo** info);
+// The handle is gone afterwards whatever this returns.
+DiskLibError DiskLib_Close(DiskLibHandle handle);
+
+struct DiskLibCheckResults {
+    bool needsRepair;
+    bool unrepairable;
+    bool dataLoss;
+    bool headerUnusable;
+    int64_t sectorsLost;
+    int64_t sectorsMaybeLost;
+    void* chainResults;
+};
+
+DiskLibError DiskLib_Check(const char* fileName, KeySafeUserRing* cryptoParams,
+                           DiskLibCheckResults** results);
+DiskLibError DiskLib_Repair(const char* fileName, KeySafeUserRing* cryptoParams,
+                            DiskLibCheckResults* results);
+void DiskLib_CheckResultsFree(DiskLibCheckResults* results);
+
+// --- Reading and writing, in sectors of 512 bytes. Without a callback the result is the outcome.
+// With one it is always DISKLIB_ASYNC, and the callback gets the outcome, on any thread; the
+// buffers must live until then.
+
+DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCompletionCB callback,
+                         void* clientData);
+DiskLibError DiskLib_Read(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
+                          void* buffer, DiskLibCompletionCB callback, void* clientData);
+DiskLibError DiskLib_Write(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
+                           const void* buffer, DiskLibCompletionCB callback, void* clientData);
+DiskLibError DiskLib_Wait(DiskLibHandle handle);  // for every request in flight
+// What was written is on storage afterwards. Synchronous only: the callback must be NULL.
+DiskLibError DiskLib_Sync(DiskLibHandle handle, DiskLibCompletionCB callback, void* clientData);
+
+// --- Information
+
+DiskLibError DiskLib_GetInfo(DiskLibHandle handle, DiskLibInfo** info);
+void DiskLib_FreeInfo(DiskLibInfo* info);
+DiskLibError DiskLib_SetInfo(DiskLibHandle handle, const DiskLibInfo* info);
+DiskLibError DiskLib_GetGeometry(DiskLibHandle handle, DiskLibGeometry* geometry, bool bios);
+DiskLibError DiskLib_UpdateGptHeader(DiskLibHandle handle, bool* changed);
+DiskLibError DiskLib_SetExtentCallback(DiskLibHandle handle, uint32_t kind, void* callback);
+bool DiskLib_IsDiskEmptyChild(const DiskLibInfo* info);
+bool DiskLib_IsDiskSBD(const DiskLibInfo* info);
+int32_t DiskLib_GetMaxDescVersionSupported(void);
+
+DiskLibError DiskLib_GetCipher(DiskLibHandle handle, const CryptoCipher** cipher);
+DiskLibError DiskLib_GetCompressAlgorithm(DiskLibHandle handle, uint32_t* algorithm);
+DiskLibError DiskLib_GetKeyID(DiskLibHandle handle, uint32_t* keyID);
+DiskLibError DiskLib_GetFragmentation(DiskLibHandle handle, uint32_t* percent);
+DiskLibError DiskLib_GetUnmapInfo(DiskLibHandle handle, DiskLibUnmapInfo* info);
+DiskLibError DiskLib_RefreshDescriptor(DiskLibHandle handle, KeySafeUserRing* cryptoParams);
+DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint);  // 0 to 3
+DiskLibError DiskLib_GetNASNelkSupportStatus(const char* path, bool* offload, bool* clone);
+bool DiskLib_IsDescriptorFile(const char* path);
+const char* DiskLib_TransportPluginGetList(void);
+
+// --- Disk database: named texts kept with the disk. A missing key reads as NULL with success.
+
+DiskLibError DiskLib_DBGet(DiskLibHandle handle, const char* key, char** value);
+DiskLibError DiskLib_DBSet(DiskLibHandle handle, const char* key, const char* value);
+// Written with the next change, or at the close.
+DiskLibError DiskLib_DBSetDelayed(DiskLibHandle handle, const char* key, const char* value);
+DiskLibError DiskLib_DBRemove(DiskLibHandle handle, const char* key);
+DiskLibError DiskLib_DBRemoveDelayed(DiskLibHandle handle, const char* key);
+DiskLibError DiskLib_DBEntriesSet(DiskLibHandle handle, const DiskLibDBEntry* entries,
+                                  uint32_t count);
+DiskLibError DiskLib_DBEntriesRemove(DiskLibHandle handle, const char* const* keys, uint32_t count);
+char** DiskLib_DBEnum(DiskLibHandle handle);  // ends with NULL
+bool DiskLib_DBGetUint32(DiskLibHandle handle, const char* key, uint32_t* value);
+DiskLibError DiskLib_DBCopy(DiskLibHandle source, DiskLibHandle destination, uint32_t copyFlags);
+bool DiskLib_DBCopyIgnoreKey(const char* key, uint32_t copyFlags);
+DiskLibError DiskLib_ChainDBSet(const char* path, const char* key, const char* value);
+DiskLibError DiskLib_BaseDBSet(const char* path, const char* key, const char* value);
+DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* key, char delimiter,
+                                    const char* item);
+DiskLibError DiskLib_IsDirty(DiskLibHandle handle, bool* dirty);
+
+// --- Types and conversions
+
+const char* DiskLib_CreateTypeStr(DiskLibCreateType type);
+bool DiskLib_IsLegacy(DiskLibCreateType type);
+bool DiskLib_AllowedAsChild(DiskLibCreateType type);
+bool DiskLib_IsSparse(DiskLibCreateType type);
+bool DiskLib_IsGrowable(DiskLibCreateType type);
+bool DiskLib_DeleteExtentsOnUnlink(DiskLibCreateType type);
+bool DiskLib_IsMonolithic(DiskLibCreateType type);
+bool DiskLib_IsFlat(DiskLibCreateType type);
+bool DiskLib_IsGarn(DiskLibCreateType type);
+bool DiskLib_IsRaw(DiskLibCreateType type);
+bool DiskLib_IsWipable(DiskLibCreateType type);
+bool DiskLib_IsWipableAsChild(DiskLibCreateType type);
+bool DiskLib_UseLegacyCID(DiskLibCreateType type);
+bool DiskLib_AllowedAsParent(DiskLibCreateType type);
+bool DiskLib_IsTrackable(DiskLibCreateType type);
+bool DiskLib_SupportVmIsAVm(DiskLibCreateType type);
+bool DiskLib_HostedSparseOnly(DiskLibCreateType type);
+bool DiskLib_SupportPreZero(DiskLibCreateType type);
+bool DiskLib_SupportDigest(DiskLibCreateType type);
+bool DiskLib_CanFilter(DiskLibCreateType type);
+bool DiskLib_CanBulkCombine(DiskLibCreateType type);
+bool DiskLib_AllowedAsChildOf(DiskLibCreateType child, DiskLibCreateType parent);
+
+DiskLibError DiskLib_GetAdapterType(DiskLibHandle handle, DiskLibAdapterType* type);
+DiskLibAllocateType DiskLib_FileAllocTypeToAllocType(DiskLibFileAllocationType type);
+bool DiskLib_FileAllocTypeIsThin(DiskLibFileAllocationType type);
+DiskLibFileAllocationType DiskLib_ObjToFileAllocType(uint32_t objAllocType);
+DiskLibAllocateType DiskLib_ObjToDiskAllocType(uint32_t objAllocType);
+uint32_t DiskLib_DiskToObjAllocType(DiskLibAllocateType type);
+DiskLibError DiskLib_CopyObjExtParams(const ObjExtParams* params, ObjExtParams** copy);
+void DiskLib_FreeObjExtParams(ObjExtParams** params);
+
+// --- Identity
+
+DiskLibError DiskLib_GetContentID(DiskLibHandle handle, uint32_t* contentID);
+DiskLibError DiskLib_UpdateContentID(DiskLibHandle handle);
+DiskLibError DiskLib_SetContentID(DiskLibHandle handle, uint32_t contentID);  // 0: a new one
+char* DiskLib_GenerateUUID(void);
+DiskLibError DiskLib_SetUUID(const char* path, const char* uuid, bool force);
+DiskLibError DiskLib_GetParentFullPath(const char* childPath, const char* parentName, char** path);
+char* DiskLib_GetLastBrokenFile(void);
+DiskLibError DiskLib_GetNativeParent(const char* path, KeySafeUserRing* cryptoParams,
+                                     char** parentHint);
+DiskLibError DiskLib_GetUniqueID(const char* path, char** uniqueID, uint32_t* objType);
+DiskLibError DiskLib_GetObjectIdByLinkOffset(DiskLibHandle handle, uint32_t link, char** objectID);
+
+// --- Sizes and space. Links count from the disk itself (0) down to its base.
+
+DiskLibError DiskLib_SuggestSplitExtentSize(const char* path, uint64_t capacity, uint64_t* sectors);
+DiskLibError DiskLib_HostMaxVirtualDiskCapacity(uint64_t* bytes);
+DiskLibError DiskLib_GetSizeEx(DiskLibHandle handle, uint32_t firstLink, uint32_t count,
+                               uint32_t flags, DiskLibSizeInfo* size);
+DiskLibError DiskLib_GetSize(DiskLibHandle handle, uint32_t firstLink, uint32_t count,
+                             DiskLibSizeInfo* size);
+DiskLibError DiskLib_DiskSpaceUsed(DiskLibHandle handle, uint32_t firstLink, uint32_t count,
+                                   bool excludeDigest, DynArray** nodes);
+DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle handle, bool excludeDigest, uint64_t* bytes);
+void DiskLib_FreeSpaceUsedNodeArray(DynArray* nodes);
+
+// --- Encryption
+
+DiskLibError DiskLib_GetKeySafe(DiskLibHandle handle, KeySafe** keySafe);
+DiskLibError DiskLib_GetEncryptionKey(DiskLibHandle handle, char** keySafeText, uint32_t* keyID);
+DiskLibError DiskLib_SetEncryptionKey(DiskLibHandle handle, const char* keySafeText,
+                                      uint32_t keyID);
+DiskLibError DiskLib_CleanupCryptoCreateParams(DiskLibCreateParam* param);
+
+// --- Properties
+
+DiskLibError DiskLib_GetStorageSectorSizeSupport(const char* path, uint32_t* mask);
+DiskLibError DiskLib_CheckSectorSizeSupport(DiskLibCreateType type, uint64_t capacity,
+                                            uint32_t logicalSize, uint32_t physicalSize,
+                                            uint32_t mask, const char* path);
+bool DiskLib_IsGarnSparseSupported(const char* path);
+DiskLibError DiskLib_GetStorageBlockSizes(DiskLibHandle handle, uint32_t sizes[3]);
+DiskLibError DiskLib_IsDeletable(DiskLibHandle handle, bool* deletable);
+DiskLibError DiskLib_IsDigest(DiskLibHandle handle, bool* digest);
+bool DiskLib_IsDiskReadOnly(DiskLibHandle handle);
+const char* DiskLib_SkipSpifPrefix(const char* text, bool* skipped);
+DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocateType type,
+                                           DiskLibProgressFunc progress, void* progressData);
+
+// --- Creation and deletion
+
+DiskLibError DiskLib_Create(DiskLibCreateParam* param, DiskLibProgressFunc progress,
+                            void* progressData);
+DiskLibError DiskLib_CreateParamGetOrSet(DiskLibCreateParam* param, DiskLibCreateParamQuery* query);
+DiskLibError DiskLib_CreateChildCreateParam(DiskLibHandle parent, const char* childFileName,
+                                            DiskLibCreateParam* param);
+DiskLibError DiskLib_CreateObjExtParams(const char* path, DiskLibCreateType createType,
+                                        uint32_t objType, const char* policy, DDB* initialKeys,
+                                        ObjExtParams** params);
+// Deletes the disk with everything that is its own; its parents stay.
+DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams);
+DiskLibError DiskLib_Rename(const char* oldName, const char* newName, DiskLibProgressFunc progress,
+                            void* progressData);
+
+// --- Statistics of a host program; this library keeps none.
+
+bool DiskLib_RegisterPyxStats(void);
+void DiskLib_UnregisterPyxStats(void);
+void DiskLib_UpdatePyxStats(uint32_t id, uint64_t value, uint64_t average);
+}

@@ -1,0 +1,233 @@
+// Types that hosts and every part of the disk library share.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "disk/diskLibError.h"
+
+struct CryptoCipher;
+struct KeySafeUserRing;
+struct MsgList;
+struct ObjExtParams;
+struct PartitionList;
+
+constexpr uint32_t DISKLIB_SECTOR_SIZE = 512;
+constexpr uint32_t DISKLIB_NO_PARENT = 0xFFFFFFFF;  // as a parent's content ID
+
+// How a disk is opened. Bits above 0xFFFFFF that have no name here make an open fail.
+typedef uint32_t DiskLibOpenFlags;
+constexpr DiskLibOpenFlags OPEN_NOIO = 0x1;    // only what describes the disk
+constexpr DiskLibOpenFlags OPEN_PARENT = 0x2;  // with its parents
+constexpr DiskLibOpenFlags OPEN_RDONLY = 0x4;
+constexpr DiskLibOpenFlags OPEN_LOCK = 0x8;  // needed for I/O
+constexpr DiskLibOpenFlags OPEN_BUFFERED = 0x10;
+constexpr DiskLibOpenFlags OPEN_SYNC = 0x20;
+constexpr DiskLibOpenFlags OPEN_MULTIWRITER = 0x40;
+constexpr DiskLibOpenFlags OPEN_HOSTEDIO = 0x100;
+constexpr DiskLibOpenFlags OPEN_KEEP_CID = 0x200;  // writes leave the content ID as it is
+constexpr DiskLibOpenFlags OPEN_FILLER_EXTENTS = 0x400;
+constexpr DiskLibOpenFlags OPEN_CHECK_REPAIR = 0x800;
+constexpr DiskLibOpenFlags OPEN_FORCE_REAPIR = 0x1000;
+constexpr DiskLibOpenFlags OPEN_LOCKFORNS = 0x2000;
+constexpr DiskLibOpenFlags OPEN_NO_LOCK_RETRY = 0x4000;
+constexpr DiskLibOpenFlags OPEN_DIRECT = 0x8000;
+constexpr DiskLibOpenFlags OPEN_INFO = 0x10000;
+constexpr DiskLibOpenFlags OPEN_WRONLY = 0x20000;
+constexpr DiskLibOpenFlags OPEN_NOFILTERS = 0x80000;
+constexpr DiskLibOpenFlags OPEN_INFO_ONLY = 0x100000;
+constexpr DiskLibOpenFlags OPEN_FORCE_FILTERS = 0x200000;
+constexpr DiskLibOpenFlags OPEN_SESSION_LOCK = 0x400000;
+constexpr DiskLibOpenFlags OPEN_DESCRIPTOR_ONLY = 0x1000000;     // the library's own
+constexpr DiskLibOpenFlags OPEN_SPECIAL_FASTUPDATE = 0x2000000;  // the library's own
+
+typedef uint32_t DiskLibCreateType;
+constexpr DiskLibCreateType DISKLIB_CREATE_CUSTOM = 1;
+constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_SPARSE = 2;
+constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_FLAT = 3;
+constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_SPARSE = 4;
+constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_PLAIN = 5;
+constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_SAFE_RAW = 6;
+constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_SPARSE = 7;
+constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_FLAT = 8;
+constexpr DiskLibCreateType DISKLIB_CREATE_FULL_DEVICE = 9;
+constexpr DiskLibCreateType DISKLIB_CREATE_PARTITIONED_DEVICE = 10;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN = 11;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_SPARSE = 12;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_LEGACY = 13;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_LEGACY_SPARSE = 14;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_LEGACY_RDM = 15;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_RDM = 16;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_PASSTHROUGH_RDM = 17;
+constexpr DiskLibCreateType DISKLIB_CREATE_GARN_RAW = 19;
+constexpr DiskLibCreateType DISKLIB_CREATE_VPC_FLAT = 20;
+constexpr DiskLibCreateType DISKLIB_CREATE_VPC_SPARSE = 21;
+constexpr DiskLibCreateType DISKLIB_CREATE_STREAM_OPTIMIZED = 22;
+constexpr DiskLibCreateType DISKLIB_CREATE_PARALLELS = 23;
+constexpr DiskLibCreateType DISKLIB_CREATE_PLUGIN = 24;
+constexpr DiskLibCreateType DISKLIB_CREATE_SE_SPARSE = 26;
+constexpr DiskLibCreateType DISKLIB_CREATE_BREL_SPARSE = 27;
+constexpr DiskLibCreateType DISKLIB_CREATE_VHDX = 28;
+constexpr DiskLibCreateType DISKLIB_CREATE_INVALID = 29;  // behind the last
+
+typedef uint32_t DiskLibAdapterType;
+constexpr DiskLibAdapterType DISKLIB_ADAPTER_IDE = 1;
+constexpr DiskLibAdapterType DISKLIB_ADAPTER_BUSLOGIC = 2;
+constexpr DiskLibAdapterType DISKLIB_ADAPTER_LSILOGIC = 3;
+constexpr DiskLibAdapterType DISKLIB_ADAPTER_LEGACY = 4;
+constexpr DiskLibAdapterType DISKLIB_ADAPTER_NONE = 5;
+
+// How the data of a new disk gets its space.
+typedef uint32_t DiskLibAllocateType;
+constexpr DiskLibAllocateType DISKLIB_ALLOCATE_NONE = 0;
+constexpr DiskLibAllocateType DISKLIB_ALLOCATE_ON_DEMAND = 1;
+constexpr DiskLibAllocateType DISKLIB_ALLOCATE_SCRUBBED = 3;  // zeroed on first use
+constexpr DiskLibAllocateType DISKLIB_ALLOCATE_EAGER_ZEROED = 4;
+constexpr DiskLibAllocateType DISKLIB_ALLOCATE_ZEROED = 5;
+
+// What an existing data file has.
+typedef int32_t DiskLibFileAllocationType;
+constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_UNKNOWN = -1;
+constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_ZEROED = 0;
+constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_SCRUBBED = 1;
+constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_THIN = 2;
+constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_NFS_THIN = 3;
+
+extern "C" {
+
+// Called once for an asynchronous call, on the thread that completes it.
+typedef void (*DiskLibCompletionCB)(void* clientData, DiskLibError error);
+// FALSE asks the operation to stop. Both numbers are sectors.
+typedef bool (*DiskLibProgressFunc)(void* clientData, uint64_t done, uint64_t total);
+
+struct DiskLibOpenParam {
+    const char* fileName;  // a descriptor's path, or the URI of an object
+    DiskLibOpenFlags flags;
+    uint32_t linkFlags;             // for every link of the chain
+    KeySafeUserRing* cryptoParams;  // of an encrypted disk, else NULL
+    const char* aioMgrName;         // NULL for the one in the options
+    void* reserved;
+    MsgList** msgList;  // gets what the user should hear; may be NULL
+};
+
+struct DiskLibGeometry {
+    uint32_t cylinders;
+    uint32_t heads;
+    uint32_t sectors;
+};
+
+// One pair for the disk database. Both texts stay the caller's.
+struct DiskLibDBEntry {
+    const char* key;
+    const char* value;
+};
+
+struct DiskLibUnmapInfo {
+    uint8_t supported;
+    uint64_t granularity;  // in bytes, like the next
+    uint64_t alignment;
+    uint8_t readsZeros;  // from unmapped sectors
+};
+
+// Sizes of what a link keeps in files, added up over extents and links.
+struct DiskLibSizeInfo {
+    uint64_t sizes[4];  // the second are the bytes allocated
+    uint32_t flags;     // those that hold for all
+    uint32_t delta;     // the low half of the third size, before corrections
+};
+
+// What DiskLib_GetInfo tells about an open disk; freed with DiskLib_FreeInfo. "Settable" fields may
+// be changed (texts replaced by other malloc'ed ones) and written back with DiskLib_SetInfo. "The
+// lowest" is the last link that was opened: the disk itself, or with OPEN_PARENT its base.
+struct DiskLibInfo {
+    uint64_t capacity;             // in sectors
+    DiskLibCreateType createType;  // of the lowest; settable
+    ObjExtParams* objParams;
+    bool encodingExplicit;
+    uint32_t encoding;
+    char* parentFileNameHint;  // of the lowest; settable
+    char** linkFileNames;      // `numLinks` of them, the disk itself first
+    uint32_t CID;              // settable
+    uint32_t parentCID;        // of the lowest; settable
+    uint32_t keyID;
+    int32_t numLinks;
+    bool cidUnchanged;             // nothing was written since the disk was made
+    PartitionList* partitionList;  // of a partitioned device
+    char* devicePath;              // of a raw or device disk
+    uint8_t* rawDeviceInfo;        // 78 bytes, or NULL
+    DiskLibOpenFlags openFlags;
+    const CryptoCipher* cipher;  // NULL for a plain disk
+    uint32_t extentDetail1;
+    uint32_t extentDetail2;
+    uint64_t extentDetail3;
+    uint64_t extentDetail4;
+    DiskLibFileAllocationType fileAllocType;
+    uint32_t numIOs;
+    uint32_t numMergedIOs;
+    uint32_t numSplitIOs;
+    bool encrypted;  // the descriptor itself
+    bool hasKeySafe;
+    uint32_t extentValue;    // the compression algorithm of a sparse disk
+    char* nativeParentHint;  // of the lowest; settable
+    char* digestFilename;
+    char* digestType;
+    char** ioFilters;
+    uint32_t numIOFilters;
+    uint32_t logicalSectorSize;
+    uint32_t physicalSectorSize;
+    uint64_t immutableLength;  // of the lowest; settable
+    bool deletable;
+    bool isNativeLinkedClone;
+    uint32_t digestDetail;
+    uint32_t nativeParentCID;         // of the lowest; settable
+    DiskLibCreateType topCreateType;  // of the disk itself
+    int32_t maxDescVersion;           // among the links
+};
+
+// The library's settings. DiskLib_Init gives them their defaults; a host changes them after that
+// and before it opens disks. Texts stay the host's.
+struct DiskLibMiscOptions {
+    uint64_t zeroChunkSectors;     // written at a time into a new flat extent
+    uint64_t spaceReserveSectors;  // wanted free beside what an operation needs
+    uint64_t embeddedDescSectors;  // kept for the descriptor inside new sparse extents
+    uint32_t numGTEsPerGT;
+    uint32_t gtCacheSizeKB;
+    const char* aioMgrName;
+    const char* aioMgrDirectName;  // for OPEN_DIRECT; NULL: as above
+    const char* tmpSuffix;
+    bool objLockOnOpenLock;
+    bool sparseRedundantGT;
+    bool sparseCheckerDisabled;
+    bool ignoreExtentAccess;
+    int32_t ioTraceLevel;  // 0 to 5
+    uint32_t sparseHintNormal[2];
+    uint32_t sparseHintSequential[2];
+    bool sparseAllocSwitch;
+    uint32_t maxMergedGrains;
+    uint32_t sparseAllocThreshold;
+    int32_t copyChunkSectors;
+    uint64_t moveDataChunk;
+    const char* cipherName;
+    const char* macName;
+    uint32_t sparseMaxIOSectors;  // 0: no limit
+    bool legacyIgnoreHoles;
+    uint32_t capacityRoundSectors;
+    bool sparseCheckOnClose;
+    bool checkFileSizeSupport;
+    uint32_t combineChunkSectors;
+    uint64_t sparsePreallocSize;
+    const char* sparsePreallocMode;
+    uint64_t reserved1;
+    // 0: new files are the owner's alone; 1: for everybody; 2: as a hint file. Any other value is a
+    // DiskLibCreateObjFunc that creates the object itself.
+    uintptr_t createObjMode;
+    uint64_t flatExtendStep;
+    uint32_t lockRetries;
+    int32_t deflateLevel;
+    uint64_t (*adjustOverheadMem)(int64_t amount);
+    uint64_t reserved2;
+};
+
+extern DiskLibMiscOptions diskLibMiscOptions;
+extern const DiskLibMiscOptions defaultDiskLibMiscOptions;
+}

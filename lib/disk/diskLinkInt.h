@@ -1,0 +1,214 @@
+// A link: one descriptor with its extents. A chain is made of links.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "base/poolCtx.h"
+#include "disk/diskLibInt.h"
+#include "extent/extentInt.h"
+
+struct BitVector;
+struct Descriptor;
+struct DiskChain;
+struct DiskCopyContext;
+struct DiskLink;
+struct DynArray;
+struct KeySafe;
+struct MXUserRecLock;
+
+// Counts the bytes of one request that are still on their way. Any thread may account bytes.
+struct DiskLinkCompletionRecord {
+    // One piece's share, the client data of its object request.
+    struct QueueParam {
+        uint64_t bytes;
+        std::atomic<DiskLinkCompletionRecord*> record;  // NULL: free
+    };
+
+    std::atomic<uint64_t> outstanding;  // the maker starts with all bytes of the request
+    std::atomic<DiskLibError> error;    // of the failed piece that was accounted last
+    DiskLibCompletionCB doneFn;         // called once, when nothing is outstanding
+    void* doneData;
+    bool freeWhenDone;  // with delete
+    QueueParam slot;    // for the first piece
+    std::atomic<uint32_t> numSplit;
+    std::atomic<uint32_t> numMerged;
+};
+
+// Both chain (through the handle's openFlags) and link know the flag that asks for a new content
+// ID on the first write.
+constexpr uint32_t DISKLINK_RW_UPDATE_CID = 0x1;
+
+struct DiskLink {
+    DiskLink* parent;  // in the chain, which sets both
+    DiskLink* child;
+    Extent* extents;  // in the order of the descriptor's lines, linked by `next`
+    uint64_t capacity;
+    Descriptor* descriptor;
+    char* trackFileName;
+    DiskLibOpenFlags openFlags;
+    uint32_t openOptions;   // the linkFlags of the open request
+    bool contentIdUpdated;  // this and the resume sector change under the lock only
+    std::atomic<bool> firstWriteDone;
+    uint64_t resumeConsolidateSector;
+    MXUserRecLock* lock;  // around changes of the descriptor
+    PoolCtx entryPool;    // buffers of 2048 bytes
+};
+
+// Freed with DiskLinkFreeInfo.
+struct DiskLinkInfo {
+    char* fileName;
+    char* trackFileName;
+    bool encodingExplicit;
+    uint32_t encoding;
+    uint64_t capacity;
+    DiskLibCreateType createType;
+    char* parentFileNameHint;
+    ObjExtParams* objParams;
+    char* nativeParentHint;
+    char* digestFilename;
+    char* digestType;
+    uint32_t cid;
+    uint32_t parentCID;
+    uint32_t nativeParentCID;
+    bool deletable;
+    uint64_t immutableLength;
+    uint32_t keyID;
+    int32_t extentCount;
+    ExtentInfo** extentInfos;
+    CryptoSectorCipherCtx* cipherCtx;
+    bool encrypted;
+    bool hasKeySafe;
+    int32_t version;
+};
+
+struct DiskLinkSpaceUsed {
+    int32_t count;
+    ExtentSpaceUsed* extents;
+    DynArray* nodes;  // of DiskLibSpaceUsedNode
+};
+
+struct DiskLinkCheckResults {
+    DiskLinkCheckResults* next;
+    const ExtentInterface* interface;
+    void* result;  // NULL: nothing wrong
+};
+
+extern "C" {
+
+// --- Completion records
+
+void DiskLinkCompletionRecordUpdate(DiskLinkCompletionRecord* record, uint64_t bytes,
+                                    DiskLibError error);
+// A share of the record for one object request, whose completion function is
+// DiskLinkSafeQueueDone with this as its client data.
+DiskLinkCompletionRecord::QueueParam* DiskLinkAllocSafeQueueParam(DiskLinkCompletionRecord* record,
+                                                                  uint64_t bytes);
+void DiskLinkSafeQueueDone(void* param, uint32_t token, uint64_t bytes, uint64_t objError);
+
+const char* DiskLinkFileName(const DiskLink* link);  // the link's
+}
+
+// Sets up a record in storage of the caller.
+void DiskLinkCompletionRecordInit(DiskLinkCompletionRecord* record, uint64_t bytes,
+                                  DiskLibCompletionCB doneFn, void* doneData);
+
+// --- Open and close
+
+// With OPEN_DESCRIPTOR_ONLY no link is made. `keys` opens encrypted descriptors and gains keys.
+DiskLibError DiskLinkOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys, DiskLink** link);
+DiskLibError DiskLinkClose(DiskLink* link);  // frees the link whatever happens
+DiskLibError DiskLinkCloseExtents(Extent* extents);
+void DiskLinkLogInfo(const DiskLink* link);
+
+// --- Reading and writing
+
+// Always DISKLIB_ASYNC; the outcome goes to the record. The vector stays the caller's and may go as
+// soon as this returns.
+DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
+                         DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
+// For an extent's RWv: passes on a piece in sectors of the extent, which it takes.
+DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
+                                      IOVector* piece, DiskLinkCompletionRecord* record,
+                                      ExtentRun run, DiskCopyContext* copy, uint32_t flags);
+// For the chain: lets the extent serve a piece in sectors of the link, which stays the caller's.
+DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent* extent,
+                                        IOVector* piece, DiskLinkCompletionRecord* record,
+                                        uint32_t flags);
+bool DiskLinkWait(DiskLink* link);  // whether there was anything to wait for
+DiskLibError DiskLinkSyncData(DiskLink* link);
+
+// --- Creation and growth
+
+DiskLibError DiskLinkIsCreateParamValid(const DiskLibCreateParam* param);
+DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
+                                         DiskLibSpaceReqList** list, bool* supported);
+DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progress,
+                            void* progressData);
+DiskLibError DiskLinkGrow(DiskLink* link, KeySafeUserRing* ring, DiskLibExtentCreateParam* extents,
+                          int32_t count, DiskLibAdapterType adapterType, bool growLast,
+                          bool growNow, DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLinkGetBasePath(const DiskLibCreateParam* param, char** directory);
+DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
+                                     CryptoSectorCipherCtx** cipher);
+DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param);
+
+// --- Disk database. With `defer` the descriptor is written with the next change.
+
+DiskLibError DiskLinkDDBGet(DiskLink* link, const char* key, char** value);
+DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, bool defer);
+DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer);
+char** DiskLinkDDBEnum(DiskLink* link);  // ends with NULL
+DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries, uint32_t count);
+DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, uint32_t count);
+
+// --- Information and upkeep
+
+DiskLibError DiskLinkIsAttachPossible(DiskLink* parent, DiskLink* child);
+DiskLibError DiskLinkGetInfo(DiskLink* link, DiskLinkInfo** info);
+DiskLibError DiskLinkSetInfo(DiskLink* link, const DiskLinkInfo* info);
+void DiskLinkFreeInfo(DiskLinkInfo* info);
+DiskLibError DiskLinkGetFragmentation(DiskLink* link, uint32_t* fragmented, uint32_t* allocated);
+DiskLibError DiskLinkDefragment(DiskLink* link, const char* alternateDirectory,
+                                DiskLibProgressFunc progress, void* progressData,
+                                DiskLibCompletionCB done, void* doneData);
+DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* progressData,
+                            DiskLibCompletionCB done, void* doneData, uint32_t mode,
+                            const char* alternateDirectory);
+DiskLibError DiskLinkShrinkCancel(DiskLink* link, DiskLibCompletionCB done, void* doneData);
+DiskLibError DiskLinkUnmap(DiskLink* link, uint64_t start, uint64_t count,
+                           DiskLibProgressFunc progress, void* progressData,
+                           DiskLibCompletionCB done, void* doneData);
+bool DiskLinkGetWorkNeeded(ExtentWork work, DiskLink* link, uint64_t argument1, uint64_t argument2,
+                           uint64_t* sectors);
+DiskLibError DiskLinkRekey(DiskLink* link, DiskLibDataKeys* keys, KeySafeUserRing* ring);
+DiskLibError DiskLinkReencryptDescriptor(DiskLink* link, KeySafeUserRing* ring);
+DiskLibError DiskLinkGetKeySafe(DiskLink* link, KeySafe** keySafe);
+DiskLibError DiskLinkSetEncryptionKey(DiskLink* link, const char* keySafeText, uint32_t keyID);
+DiskLibError DiskLinkCheck(DiskLink* link, uint32_t options, DiskLinkCheckResults** results);
+DiskLibError DiskLinkRepair(DiskLink* link, DiskLinkCheckResults* results);
+void DiskLinkCheckResultsFree(DiskLinkCheckResults* results);
+DiskLibError DiskLinkSetPerformanceHint(DiskLink* link, uint32_t hint);
+void DiskLinkPeriodic(DiskLink* link);
+DiskLibError DiskLinkInvalidateSectorChunks(DiskLink* link, uint64_t chunkSize,
+                                            DiskLibProgressRecord* progress,
+                                            const BitVector* chunks);
+DiskLibError DiskLinkGetAllocatedSectorChunks(DiskLink* link, uint64_t chunkSize, uint64_t start,
+                                              uint64_t count, uint32_t option, uint32_t flags,
+                                              void* argument, BitVector* chunks);
+DiskLibError DiskLinkSetTrackFileName(DiskLink* link, const char* path);
+DiskLibError DiskLinkRefreshDescriptor(DiskLink* link, KeySafeUserRing* ring);
+void DiskLinkUpdateConsolidateInfo(DiskLink* link, const char* destination);
+uint64_t DiskLinkGetResumeConsolidateSector(const DiskLink* link);
+void DiskLinkSetResumeConsolidateSector(DiskLink* link, uint64_t sector);
+DiskLibError DiskLinkGetSize(DiskLink* link, uint32_t flags, DiskLibSizeInfo* size);
+DiskLibError DiskLinkGetSpaceUsedInfo(DiskLink* link, DiskLinkSpaceUsed** used);
+void DiskLinkFreeSpaceUsedInfo(DiskLinkSpaceUsed* used);
+DiskLibError DiskLinkCloneFileCopy(DiskLink* source, DiskLink* destination, uint8_t option,
+                                   uint32_t optionWord, void* argument1, void* argument2);
+DiskLibError DiskLinkGetUnmapInfo(DiskLink* link, DiskLibUnmapInfo* info);
+DiskLibError DiskLinkGetBlockSizes(DiskLink* link, uint32_t sizes[3]);
+DiskLibError DiskLinkSetCallback(DiskLink* link, uint32_t kind, void* callback);
+DiskLibError DiskLinkMoveDescriptor(DiskLink* link, const char* oldPath, const char* newPath);
+DiskLibError DiskLinkConvertAllocationType(DiskLink* link, DiskLibAllocateType type,
+                                           DiskLibProgressFunc progress, void* progressData);
