@@ -87,7 +87,8 @@ int EnsureFolder(const std::string& folder) {
 }
 
 // The entries of one locker, which have a number in common. What is left of them when the object
-// goes is removed, unless the lock was granted.
+// goes is removed, unless the lock was granted. While the marker stands nobody else takes the
+// number, and afterwards as long as the member does: whichever it is goes last.
 class Entries {
 public:
     explicit Entries(const std::string& folder) : mFolder(folder) {}
@@ -99,8 +100,9 @@ public:
     int Enter();
     // Puts up the member in its place.
     int Join(const FileLockValues& own);
+    // Leaves the member to the caller.
     void Keep() {
-        mKept = true;
+        mState = State::Outside;
     }
 
     std::string Name(char kind) const {
@@ -111,21 +113,21 @@ public:
     }
 
 private:
+    enum class State { Outside, Choosing, Joined };
+
     int TryToEnter();
 
     const std::string& mFolder;
     std::string mNumber;
-    bool mEntered = false;
-    bool mKept = false;
+    State mState = State::Outside;
 };
 
 Entries::~Entries() {
-    if (mKept) {
-        return;
-    }
-    if (mEntered) {
-        FileDeletion(Path(unfinishedMember).c_str(), false);
+    if (mState != State::Outside) {
         FileDeletion(Path(member).c_str(), false);
+    }
+    if (mState == State::Choosing) {
+        FileDeletion(Path(unfinishedMember).c_str(), false);
         FileRemoveDirectory(Path(marker).c_str());
     }
     FileRemoveDirectory(mFolder.c_str());  // unless others are in there
@@ -146,7 +148,7 @@ int Entries::TryToEnter() {
                    : EntryFailure("creation failure on", Path(marker), error);
     }
     if (FileAttributes(Path(member).c_str(), nullptr) == ENOENT) {
-        mEntered = true;
+        mState = State::Choosing;
         return 0;
     }
     error = FileRemoveDirectory(Path(marker).c_str());
@@ -177,7 +179,11 @@ int Entries::Join(const FileLockValues& own) {
         return error;
     }
     // A missing marker is a failure: somebody took this locker for dead, and removed its member.
-    return FileRemoveDirectory(Path(marker).c_str());
+    error = FileRemoveDirectory(Path(marker).c_str());
+    if (error == 0 || error == ENOENT) {
+        mState = State::Joined;
+    }
+    return error;
 }
 
 // --- Reading the others
