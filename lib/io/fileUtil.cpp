@@ -263,10 +263,11 @@ bool File_MakeCfgFileExecutable(const char* path) {
     return wanted == present || Posix_Chmod(path, wanted) == 0;
 }
 
-// Every thread has a generator of its own: no lock that a fork could leave held in the child.
+// Every thread has a generator of its own: no lock that a fork could leave held in the child. The
+// factor spreads the seeds, since neighbouring ones give the same number now and then.
 uint32_t FileSimpleRandom() {
     thread_local const Owned<RandomQuickState> state(
-        Random_QuickSeed(static_cast<uint32_t>(gettid())));
+        Random_QuickSeed(static_cast<uint32_t>(gettid()) * 0x9E3779B1));
     return Random_Quick(state.get());
 }
 
