@@ -83,7 +83,9 @@ DiskLibError DiskChainDBEntriesRemove(DiskChain* chain, const char* const* keys,
 DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset);
 
 // Upkeep over the links of the chain.
-DiskLibError DiskChainCheck(DiskChain* chain, uint32_t options, DiskChainCheckResults** results);
+// What is found is told in the summary, which the caller zeroes, and for a repair in the results.
+DiskLibError DiskChainCheck(DiskChain* chain, DiskLibCheckResults* summary,
+                            DiskChainCheckResults** results);
 DiskLibError DiskChainRepair(DiskChain* chain, DiskChainCheckResults* results);
 void DiskChainCheckResultsFree(DiskChainCheckResults* results);
 DiskLibError DiskChainSetPerformanceHint(DiskChain* chain, uint32_t hint);

@@ -185,7 +185,8 @@ DiskLibError DiskLinkRekey(DiskLink* link, DiskLibDataKeys* keys, KeySafeUserRin
 DiskLibError DiskLinkReencryptDescriptor(DiskLink* link, KeySafeUserRing* ring);
 DiskLibError DiskLinkGetKeySafe(DiskLink* link, KeySafe** keySafe);
 DiskLibError DiskLinkSetEncryptionKey(DiskLink* link, const char* keySafeText, uint32_t keyID);
-DiskLibError DiskLinkCheck(DiskLink* link, uint32_t options, DiskLinkCheckResults** results);
+DiskLibError DiskLinkCheck(DiskLink* link, DiskLibCheckResults* summary,
+                           DiskLinkCheckResults** results);
 DiskLibError DiskLinkRepair(DiskLink* link, DiskLinkCheckResults* results);
 void DiskLinkCheckResultsFree(DiskLinkCheckResults* results);
 DiskLibError DiskLinkSetPerformanceHint(DiskLink* link, uint32_t hint);

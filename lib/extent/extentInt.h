@@ -11,6 +11,7 @@ struct BitVector;
 struct CryptoSectorCipherCtx;
 struct DiskChain;
 struct DiskCopyContext;
+struct DiskLibCheckResults;
 struct DiskLibSpaceReqList;
 struct DiskLink;
 struct DiskLinkCompletionRecord;
@@ -157,7 +158,8 @@ struct ExtentInterface {
                            const char* alternateDirectory);
     bool (*GetWorkNeeded)(ExtentWork work, Extent* extent, uint64_t argument1, uint64_t argument2,
                           uint64_t* sectors);
-    DiskLibError (*Check)(Extent* extent, uint32_t options, void** results);
+    // Adds to the summary what is wrong; `results`, for Repair, are NULL when nothing is.
+    DiskLibError (*Check)(Extent* extent, DiskLibCheckResults* summary, void** results);
     DiskLibError (*Repair)(Extent* extent, void* results);
     void (*CheckResultsFree)(void* results);
     DiskLibError (*GetLegacyInfo)(Extent* extent, DiskLibLegacyInfo** info);
@@ -237,7 +239,7 @@ DiskLibError DoNothingExtentShrink(Extent* extent, DiskLinkCompletionRecord* rec
                                    const char* alternateDirectory);
 bool DoNothingExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
                                   uint64_t argument2, uint64_t* sectors);
-DiskLibError DoNothingExtentCheck(Extent* extent, uint32_t options, void** results);
+DiskLibError DoNothingExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
 DiskLibError DoNothingExtentRepair(Extent* extent, void* results);
 void DoNothingExtentCheckResultsFree(void* results);
 DiskLibError DoNothingExtentGetLegacyInfo(Extent* extent, DiskLibLegacyInfo** info);
