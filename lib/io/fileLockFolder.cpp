@@ -169,6 +169,7 @@ int Entries::Enter() {
         if (error != tryAgain) {
             return error;
         }
+        Util_Usleep(1000);
     } while (NowMs() - start < progressMs);
     Warning("FILE: %s lack of progress on '%s'\n", "FileLockCreateEntryDirectory", mFolder.c_str());
     return EBUSY;

@@ -269,10 +269,10 @@ TEST(FileLock, MarkersAreWaitedFor) {
 
 TEST(FileLock, FoldersThatCannotBeWrittenGrantSharedLocks) {
     const TempDir dir;
-    fs::permissions(dir.path(), fs::perms(0755));
+    fs::permissions(dir.path(), fs::perms(0555));
     EXPECT_EQ(InChild([&] {
                   const LogCapture log;
-                  return setresuid(65534, 65534, 65534) == 0 &&
+                  return (geteuid() != 0 || setresuid(65534, 65534, 65534) == 0) &&
                                  Lock(dir / "disk", shared).error == 0 &&
                                  Lock(dir / "disk", exclusive).error == EACCES
                              ? 0
