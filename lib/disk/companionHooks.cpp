@@ -28,6 +28,12 @@ DiskLibError DiskLibFiltLibExit(DiskLibHandle) {
     return DISKLIB_SUCCESS;
 }
 
+bool DiskLibNotifyDiskLocked(const DiskLibOpenParam*) {
+    return false;
+}
+
+void DiskLibMarkChanged(DiskLibHandle, uint64_t, uint64_t) {}
+
 DiskLibError DiskLibBlockTrackResume(DiskLibHandle, const char*, DiskLibOpenFlags,
                                      const ChainInfo*) {
     return DISKLIB_SUCCESS;

@@ -14,6 +14,10 @@ DiskLibError DiskLibSidecarInit(DiskLibHandle handle, bool force);
 void DiskLibSidecarExit(DiskLibHandle handle);
 DiskLibError DiskLibFiltLibInit(DiskLibHandle handle, const DiskLibInfo* info, bool force);
 DiskLibError DiskLibFiltLibExit(DiskLibHandle handle);
+// Asks the filters of a locked disk to let go of it. Whether they did.
+bool DiskLibNotifyDiskLocked(const DiskLibOpenParam* param);
+// A range of the disk was written.
+void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors);
 DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const char* path, DiskLibOpenFlags flags,
                                      const ChainInfo* info);
 void DiskLibBlockTrackShutdown(DiskLibHandle handle, uint32_t mode);

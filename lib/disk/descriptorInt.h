@@ -101,7 +101,8 @@ DiskLibError DescriptorMove(Descriptor* descriptor, const char* oldPath, const c
 DiskLibError DescriptorUpdateParent(Descriptor* descriptor, const char* oldPath,
                                     const char* newPath);
 
-// Whether text may stand in a descriptor: it fits a line and has no line end. A key has no "="
-// either and isn't one that would be read as something else than a disk database entry.
+// Whether a text may stand in a descriptor: it fits a line and has no line end.
 bool DescriptorIsValueStorable(const char* value);
-bool DescriptorIsKeyStorable(const char* key);
+// The same for a pair of the disk database, whose key has no "=" either and isn't one that would be
+// read as something else.
+bool DescriptorIsEntryStorable(const char* key, const char* value);

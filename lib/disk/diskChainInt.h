@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "disk/diskLinkInt.h"
 
@@ -29,20 +30,17 @@ struct DiskChain {
 
 // Freed with DiskChainFreeInfo.
 struct ChainInfo {
-    uint32_t numLinks;
+    std::vector<DiskLinkInfo*> links;  // the disk itself first
     bool complete;
-    DiskLinkInfo** links;  // the disk itself first
     void* openReserved;
 };
 
 struct DiskChainSpaceUsed {
-    uint32_t count;
-    DiskLinkSpaceUsed** links;
+    std::vector<DiskLinkSpaceUsed*> links;
 };
 
 struct DiskChainCheckResults {
-    uint32_t count;
-    DiskLinkCheckResults** links;  // an entry is NULL when its link is fine
+    std::vector<DiskLinkCheckResults*> links;  // an entry is NULL when its link is fine
 };
 
 // With OPEN_DESCRIPTOR_ONLY no chain is made.
@@ -66,8 +64,7 @@ DiskLibError DiskChainSetInfo(DiskChain* chain, const ChainInfo* info);
 void DiskChainFreeInfo(ChainInfo* info);
 // 0 asks for a new one.
 DiskLibError DiskChainUpdateContentID(DiskChain* chain, uint32_t contentID);
-DiskLibError DiskChainUpdateCIDOrParentCID(DiskLink* link, const DiskLinkInfo* info, bool parent,
-                                           uint32_t value);
+DiskLibError DiskChainUpdateCIDOrParentCID(DiskLink* link, bool parent, uint32_t value);
 
 // `wholeChain`: the caller means the disk as a whole, so that a partial chain may have to refuse.
 DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, char** value);
@@ -82,17 +79,33 @@ DiskLibError DiskChainDBEntriesRemove(DiskChain* chain, const char* const* keys,
 // The link at an offset from the disk itself, or NULL.
 DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset);
 
-// Upkeep over the links of the chain.
+// Upkeep. Ranges of links count from the disk itself; a range beyond the chain selects fewer links.
+DiskLibError DiskChainGetFragmentation(DiskChain* chain, uint32_t* percent);
+// Calls `done` for any outcome and returns DISKLIB_ASYNC.
+DiskLibError DiskChainDefragment(DiskChain* chain, DiskLibProgressFunc progress, void* progressData,
+                                 DiskLibCompletionCB done, void* doneData,
+                                 const char* alternateDirectory);
+// Without `keys` those of the open parents are used.
+DiskLibError DiskChainRekey(DiskChain* chain, DiskLibDataKeys* keys, KeySafeUserRing* ring);
+DiskLibError DiskChainReencryptDescriptor(DiskChain* chain, KeySafeUserRing* ring);
 // What is found is told in the summary, which the caller zeroes, and for a repair in the results.
 DiskLibError DiskChainCheck(DiskChain* chain, DiskLibCheckResults* summary,
                             DiskChainCheckResults** results);
-DiskLibError DiskChainRepair(DiskChain* chain, DiskChainCheckResults* results);
+DiskLibError DiskChainRepair(DiskChain* chain, const DiskChainCheckResults* results);
 void DiskChainCheckResultsFree(DiskChainCheckResults* results);
 DiskLibError DiskChainSetPerformanceHint(DiskChain* chain, uint32_t hint);
+DiskLibError DiskChainInvalidateSectorChunks(DiskChain* chain, uint32_t firstLink, uint32_t count,
+                                             uint64_t chunkSize, DiskLibProgressFunc progress,
+                                             void* progressData, const BitVector* chunks);
+DiskLibError DiskChainGetAllocatedSectorChunks(DiskChain* chain, uint32_t firstLink, uint32_t count,
+                                               uint64_t chunkSize, uint64_t start,
+                                               uint64_t numSectors, uint32_t flags,
+                                               DiskLibProgressFunc progress, void* progressData,
+                                               BitVector* chunks);
+DiskLibError DiskChainSetTrackFileName(DiskChain* chain, uint32_t link, const char* path);
 DiskLibError DiskChainRefreshDescriptor(DiskChain* chain, KeySafeUserRing* ring);
-DiskLibError DiskChainSetCallback(DiskChain* chain, uint32_t kind, void* callback);
-DiskLibError DiskChainGetFragmentation(DiskChain* chain, uint32_t* percent);
 DiskLibError DiskChainGetSize(DiskChain* chain, uint32_t firstLink, uint32_t count, uint32_t flags,
                               DiskLibSizeInfo* size);
 DiskLibError DiskChainGetSpaceUsedInfo(DiskChain* chain, DiskChainSpaceUsed** used);
 void DiskChainFreeSpaceUsedInfo(DiskChainSpaceUsed* used);
+void DiskChainSetCallback(DiskChain* chain, uint32_t kind, void* callback);

@@ -101,6 +101,10 @@ DiskLibError DiskLib_GetNASNelkSupportStatus(const char* path, bool* offload, bo
 bool DiskLib_IsDescriptorFile(const char* path);
 const char* DiskLib_TransportPluginGetList(void);
 
+// The partitions of a block device, for a disk that maps some of them.
+DiskLibError DiskLib_GetPartitionListFromDevice(const char* device, DiskLibPartitionList** list);
+void DiskLib_FreePartitionList(DiskLibPartitionList* list);
+
 // --- Disk database: named texts kept with the disk. A missing key reads as NULL with success.
 
 DiskLibError DiskLib_DBGet(DiskLibHandle handle, const char* key, char** value);
@@ -226,4 +230,6 @@ DiskLibError DiskLib_Rename(const char* oldName, const char* newName, DiskLibPro
 bool DiskLib_RegisterPyxStats(void);
 void DiskLib_UnregisterPyxStats(void);
 void DiskLib_UpdatePyxStats(uint32_t id, uint64_t value, uint64_t average);
+// Prints the counters of disk handles, of which there are none. Returns 0.
+int diskHandle_StatsLog(uint32_t level, void (*print)(const char* format, ...), ...);
 }

@@ -7,8 +7,6 @@
 #include "disk/diskLibTypes.h"
 #include "extent/diskLibCrypto.h"
 
-struct PartitionList;
-
 typedef uint32_t DiskLibCreateFlags;
 constexpr DiskLibCreateFlags CREATE_NO_NATIVE_CLONE = 0x1;
 constexpr DiskLibCreateFlags CREATE_NATIVE_SNAPSHOT = 0x2;
@@ -127,7 +125,7 @@ struct DiskLibCreateParam {
     const char* devicePath;  // raw device maps, "garnRaw", "fullDevice"
 
     // "partitionedDevice"
-    PartitionList* partitions;
+    DiskLibPartitionList* partitions;
     bool hideFirstArea;  // before the first partition
 
     // "custom"

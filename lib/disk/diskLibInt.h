@@ -7,6 +7,7 @@
 #include "base/poolCtx.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibProgressInt.h"
+#include "platform/log.h"
 
 struct ChainInfo;
 struct DiskChain;
@@ -57,6 +58,11 @@ struct DiskLibRestorePolicyCtx {
 constexpr size_t diskLibZeroBufferSize = 0x200000;
 extern const void* diskLibZeroBuffer;
 
+// One entry of the log in the form of this library: the component as it is written, with its
+// blanks ("LIB   ", "LINK  ", "CHAIN "), then the function, then the text.
+#define DISKLIB_LOG(level, component, format, ...) \
+    Log_Level(level, "DISKLIB-" component ": %s: " format "\n", __func__ __VA_OPT__(, ) __VA_ARGS__)
+
 extern "C" {
 
 // --- Start-up (diskLib.cpp)
@@ -66,6 +72,8 @@ uint64_t DiskLibAdjOvhdMem(int64_t amount);
 void DiskLibAddHandleToList(DiskLibHandle handle);
 void DiskLibRemoveDiskHandle(DiskLibHandle handle);
 bool DiskLibHandleIsValid(DiskLibHandle handle);
+// Closes the chain and frees the handle, which is on no list any more.
+DiskLibError DiskLibCloseChainOfHandle(DiskLibHandle handle);
 void DiskLibShrinkLockAcquire(void);  // around changes of diskLibMiscOptions.maxMergedGrains
 void DiskLibShrinkLockRelease(void);
 
@@ -78,7 +86,12 @@ DiskLibError DiskLibGetInfo(DiskLibHandle handle, DiskLibInfo** info, bool wantP
                             bool skipObjParams, ChainInfo** chainInfo);
 DiskLibError DiskLibSetGeometry(DiskLibHandle handle, const DiskLibGeometry* geometry, bool bios,
                                 bool wholeChain, bool delayed);
+uint32_t DiskLibRequestSize(void);  // of a record in a handle's request pool
 bool DiskLibIOVIsValid(const IOVector* vector);
+// The partitions of the device behind a partitioned device's link, and whether that device still
+// has the partitions that the disk was made from.
+DiskLibError DiskLibGetPartitionList(const DiskLinkInfo* link, DiskLibPartitionList** list);
+DiskLibError DiskLibPartitionedDeviceSanity(DiskLibHandle handle, const ChainInfo* info);
 void DiskLibAsyncDone(void* result, DiskLibError error);  // stores the error in *result
 // Synchronous, with the signatures that partition tables are read and written through.
 bool DiskLibReadSectors(void* handle, uint64_t sector, uint64_t count, void* buffer);
@@ -103,7 +116,6 @@ DiskLibError DiskLibIsDirty(DiskLibHandle handle, bool* dirty);
 
 // --- Types and conversions
 
-void DiskLibInitializeCreateTypes(void);
 DiskLibCreateType DiskLibStr2CreateType(const char* name);    // DISKLIB_CREATE_INVALID when unknown
 const char* DiskLibCreateTypeStr(DiskLibCreateType type);     // NULL for a type without a name
 DiskLibAdapterType DiskLibStr2AdapterType(const char* name);  // 0 when unknown

@@ -1,17 +1,20 @@
 // Progress of a long operation, shared by the pieces that do its work.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <mutex>
 
 #include "disk/diskLibTypes.h"
 
 struct DiskLibProgressRecord {
-    uint64_t max;   // all three in sectors
-    uint64_t cur;   // changed by any thread: through the update function only
+    std::mutex lock;  // taken by the update function
+    uint64_t max;     // all three in sectors
+    uint64_t cur;
     uint64_t step;  // between two reports
     DiskLibProgressFunc function;
     void* clientData;
-    bool cancel;  // the function said so
+    std::atomic<bool> cancel;  // the function said so
     bool maxReported;
 };
 

@@ -10,6 +10,7 @@ struct CryptoCipher;
 struct KeySafeUserRing;
 struct MsgList;
 struct ObjExtParams;
+struct PartitionEntry;
 struct PartitionList;
 
 constexpr uint32_t DISKLIB_SECTOR_SIZE = 512;
@@ -116,6 +117,33 @@ struct DiskLibGeometry {
     uint32_t sectors;
 };
 
+// What is known of a device, or of a disk that is looked at like one.
+struct DiskLibDeviceFacts {
+    uint64_t capacity;  // in bytes
+    uint32_t sectorSize;
+    uint32_t physicalSectorSize;
+    DiskLibGeometry geometry;
+    DiskLibGeometry biosGeometry;
+    bool ide;
+    PartitionList* tables;
+};
+
+struct DiskLibPartition {
+    bool selected;   // the disk maps it
+    uint64_t start;  // in sectors of 512 bytes, like the next
+    uint64_t size;
+    char* typeName;
+    PartitionEntry* entry;  // of the tables
+};
+
+// The partitions of a device. Freed with DiskLib_FreePartitionList.
+struct DiskLibPartitionList {
+    char* devicePath;
+    int32_t count;
+    DiskLibPartition* partitions;  // in the order of the device
+    DiskLibDeviceFacts facts;
+};
+
 // One pair for the disk database. Both texts stay the caller's.
 struct DiskLibDBEntry {
     const char* key;
@@ -151,10 +179,10 @@ struct DiskLibInfo {
     uint32_t parentCID;        // of the lowest; settable
     uint32_t keyID;
     int32_t numLinks;
-    bool cidUnchanged;             // nothing was written since the disk was made
-    PartitionList* partitionList;  // of a partitioned device
-    char* devicePath;              // of a raw or device disk
-    uint8_t* rawDeviceInfo;        // 78 bytes, or NULL
+    bool cidUnchanged;                    // nothing was written since the disk was made
+    DiskLibPartitionList* partitionList;  // of a partitioned device
+    char* devicePath;                     // of a raw or device disk
+    uint8_t* rawDeviceInfo;               // 78 bytes, or NULL
     DiskLibOpenFlags openFlags;
     const CryptoCipher* cipher;  // NULL for a plain disk
     uint32_t extentDetail1;

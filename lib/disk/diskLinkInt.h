@@ -3,8 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
-#include "base/poolCtx.h"
 #include "disk/diskLibInt.h"
 #include "extent/extentInt.h"
 
@@ -15,7 +15,7 @@ struct DiskCopyContext;
 struct DiskLink;
 struct DynArray;
 struct KeySafe;
-struct MXUserRecLock;
+struct MXUserExclLock;
 
 // Counts the bytes of one request that are still on their way. Any thread may account bytes.
 struct DiskLinkCompletionRecord {
@@ -47,12 +47,11 @@ struct DiskLink {
     Descriptor* descriptor;
     char* trackFileName;
     DiskLibOpenFlags openFlags;
-    uint32_t openOptions;   // the linkFlags of the open request
-    bool contentIdUpdated;  // this and the resume sector change under the lock only
-    std::atomic<bool> firstWriteDone;
-    uint64_t resumeConsolidateSector;
-    MXUserRecLock* lock;  // around changes of the descriptor
-    PoolCtx entryPool;    // buffers of 2048 bytes
+    uint32_t openOptions;  // the linkFlags of the open request
+    // Around changes of the descriptor, and of the next two, which any thread may read.
+    MXUserExclLock* lock;
+    std::atomic<bool> contentIdUpdated;             // by the first write
+    std::atomic<uint64_t> resumeConsolidateSector;  // 0: nothing to resume
 };
 
 // Freed with DiskLinkFreeInfo.
@@ -74,8 +73,7 @@ struct DiskLinkInfo {
     bool deletable;
     uint64_t immutableLength;
     uint32_t keyID;
-    int32_t extentCount;
-    ExtentInfo** extentInfos;
+    std::vector<ExtentInfo*> extents;
     CryptoSectorCipherCtx* cipherCtx;
     bool encrypted;
     bool hasKeySafe;
@@ -83,15 +81,16 @@ struct DiskLinkInfo {
 };
 
 struct DiskLinkSpaceUsed {
-    int32_t count;
-    ExtentSpaceUsed* extents;
+    std::vector<ExtentSpaceUsed> extents;
     DynArray* nodes;  // of DiskLibSpaceUsedNode
 };
 
 struct DiskLinkCheckResults {
-    DiskLinkCheckResults* next;
-    const ExtentInterface* interface;
-    void* result;  // NULL: nothing wrong
+    struct One {
+        const ExtentInterface* interface;
+        void* result;  // NULL: nothing wrong
+    };
+    std::vector<One> extents;
 };
 
 extern "C" {
@@ -145,9 +144,11 @@ DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
                                          DiskLibSpaceReqList** list, bool* supported);
 DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progress,
                             void* progressData);
-DiskLibError DiskLinkGrow(DiskLink* link, KeySafeUserRing* ring, DiskLibExtentCreateParam* extents,
-                          int32_t count, DiskLibAdapterType adapterType, bool growLast,
-                          bool growNow, DiskLibProgressFunc progress, void* progressData);
+// Adds extents, or with `growLast` gives the last one the length of the only request. `growNow`:
+// the capacity is left as it is until the disk is opened again.
+DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int32_t count,
+                          bool growLast, bool growNow, DiskLibProgressFunc progress,
+                          void* progressData);
 DiskLibError DiskLinkGetBasePath(const DiskLibCreateParam* param, char** directory);
 DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
                                      CryptoSectorCipherCtx** cipher);
@@ -162,6 +163,10 @@ char** DiskLinkDDBEnum(DiskLink* link);  // ends with NULL
 DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries, uint32_t count);
 DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, uint32_t count);
 
+// Gives the disk a new content ID, or with 0 one that is made up; ends any resumable
+// consolidation of the link.
+DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t contentID);
+
 // --- Information and upkeep
 
 DiskLibError DiskLinkIsAttachPossible(DiskLink* parent, DiskLink* child);
@@ -169,9 +174,10 @@ DiskLibError DiskLinkGetInfo(DiskLink* link, DiskLinkInfo** info);
 DiskLibError DiskLinkSetInfo(DiskLink* link, const DiskLinkInfo* info);
 void DiskLinkFreeInfo(DiskLinkInfo* info);
 DiskLibError DiskLinkGetFragmentation(DiskLink* link, uint32_t* fragmented, uint32_t* allocated);
-DiskLibError DiskLinkDefragment(DiskLink* link, const char* alternateDirectory,
-                                DiskLibProgressFunc progress, void* progressData,
-                                DiskLibCompletionCB done, void* doneData);
+// This and the next three call `done` with the outcome when they return DISKLIB_ASYNC.
+DiskLibError DiskLinkDefragment(DiskLink* link, DiskLibProgressRecord* progress,
+                                DiskLibCompletionCB done, void* doneData,
+                                const char* alternateDirectory);
 DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* progressData,
                             DiskLibCompletionCB done, void* doneData, uint32_t mode,
                             const char* alternateDirectory);
@@ -209,7 +215,7 @@ DiskLibError DiskLinkCloneFileCopy(DiskLink* source, DiskLink* destination, uint
                                    uint32_t optionWord, void* argument1, void* argument2);
 DiskLibError DiskLinkGetUnmapInfo(DiskLink* link, DiskLibUnmapInfo* info);
 DiskLibError DiskLinkGetBlockSizes(DiskLink* link, uint32_t sizes[3]);
-DiskLibError DiskLinkSetCallback(DiskLink* link, uint32_t kind, void* callback);
+void DiskLinkSetCallback(DiskLink* link, uint32_t kind, void* callback);
 DiskLibError DiskLinkMoveDescriptor(DiskLink* link, const char* oldPath, const char* newPath);
 DiskLibError DiskLinkConvertAllocationType(DiskLink* link, DiskLibAllocateType type,
                                            DiskLibProgressFunc progress, void* progressData);

@@ -77,8 +77,8 @@ struct ExtentInfo {
     uint8_t* deviceInfo;
     char* deviceID;
     uint32_t compressAlgorithm;
-    char* text;
-    bool hasAllocation;  // the next two tell something
+    const char* descriptorPath;  // for SetInfo: where the descriptor lies now; not owned
+    bool hasAllocation;          // the next two tell something
     DiskLibFileAllocationType allocType;
     uint32_t detail1;  // the details of DiskLibInfo
     uint32_t detail2;
@@ -148,7 +148,7 @@ struct ExtentInterface {
     char* (*GetExtentLine)(Extent* extent);  // the text behind the keyword; empty: leave it as is
     uint64_t (*EmbeddedDescriptorOffset)(const DiskLibExtentCreateParam* param);
     DiskLibError (*GetInfo)(Extent* extent, ExtentInfo** info);
-    DiskLibError (*SetInfo)(Extent* extent, const ExtentInfo* info);
+    DiskLibError (*SetInfo)(Extent* extent, const ExtentInfo* info);  // texts of NULL stay
 
     DiskLibError (*GetFragmentation)(Extent* extent, uint32_t* fragmented, uint32_t* allocated);
     DiskLibError (*Defragment)(Extent* extent, DiskLinkCompletionRecord* record,

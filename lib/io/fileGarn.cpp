@@ -140,12 +140,13 @@ bool ReadHolder(const DumpRequest& dump, const char* name, char** holderUuid, ui
 }  // namespace
 
 std::string FileFolderOf(const char* fullPath) {
-    if (File_IsDirectory(fullPath)) {
-        return fullPath;
+    Owned<char> folder(UtilSafeStrdup0(fullPath));
+    if (!File_IsDirectory(fullPath)) {
+        char* parent = folder.release();
+        File_GetParent(&parent);
+        folder.reset(parent);
     }
-    char* parent = UtilSafeStrdup0(fullPath);
-    File_GetParent(&parent);
-    return Owned<char>(parent).get();
+    return folder.get();
 }
 
 bool FileGarnLargestSize(const std::string& folder, uint64_t* size) {

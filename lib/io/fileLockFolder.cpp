@@ -34,10 +34,6 @@ constexpr int tryAgain = -1;  // beside errno values
 // How long to try to get into the folder, and how long a marker passes for that of somebody alive.
 constexpr uint64_t progressMs = 8000;
 
-uint64_t NowMs() {
-    return Hostinfo_SystemTimerNS() / 1000000;
-}
-
 // --- Getting into the folder
 
 // How the names of the entries begin.
@@ -106,7 +102,7 @@ public:
     int Join(const FileLockValues& own);
     // Leaves the member to the caller.
     void Keep() {
-        mState = State::Granted;
+        mState = State::Outside;
     }
 
     std::string Name(char kind) const {
@@ -117,7 +113,7 @@ public:
     }
 
 private:
-    enum class State { Outside, Choosing, Joined, Granted };
+    enum class State { Outside, Choosing, Joined };
 
     int TryToEnter();
 
@@ -127,9 +123,6 @@ private:
 };
 
 Entries::~Entries() {
-    if (mState == State::Granted) {
-        return;
-    }
     if (mState != State::Outside) {
         FileDeletion(Path(member).c_str(), false);
     }
@@ -163,14 +156,13 @@ int Entries::TryToEnter() {
 }
 
 int Entries::Enter() {
-    const uint64_t start = NowMs();
+    const uint64_t start = FileLockNowMs();
     do {
         const int error = TryToEnter();
         if (error != tryAgain) {
             return error;
         }
-        Util_Usleep(1000);
-    } while (NowMs() - start < progressMs);
+    } while (FileLockNowMs() - start < progressMs);
     Warning("FILE: %s lack of progress on '%s'\n", "FileLockCreateEntryDirectory", mFolder.c_str());
     return EBUSY;
 }
@@ -380,10 +372,15 @@ int WaitForOthers(const std::string& folder, const FileLockValues& own,
 
 }  // namespace
 
-FileLockPatience::FileLockPatience(uint32_t maximumMs) : mStartMs(NowMs()), mMaximumMs(maximumMs) {}
+uint64_t FileLockNowMs() {
+    return Hostinfo_SystemTimerNS() / 1000000;
+}
+
+FileLockPatience::FileLockPatience(uint32_t maximumMs)
+    : mStartMs(FileLockNowMs()), mMaximumMs(maximumMs) {}
 
 bool FileLockPatience::Pause() const {
-    const uint64_t elapsedMs = NowMs() - mStartMs;
+    const uint64_t elapsedMs = FileLockNowMs() - mStartMs;
     if (mMaximumMs != FILELOCK_INFINITE_WAIT && elapsedMs >= mMaximumMs) {
         return false;
     }

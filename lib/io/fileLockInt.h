@@ -38,6 +38,8 @@ private:
     uint32_t mMaximumMs;
 };
 
+uint64_t FileLockNowMs();
+
 extern "C" {
 
 // The identity of this host; the text belongs to the process.

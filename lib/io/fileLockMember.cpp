@@ -104,10 +104,13 @@ int ReadRecord(const std::string& path, Record* record) {
         return Failure("open", path, errno);
     }
     size_t length;
-    const FileIOResult result = FileIO_Read(&file, record->data(), record->size(), &length);
+    FileIOResult result = FileIO_Read(&file, record->data(), record->size(), &length);
     const int error = result == FILEIO_END_OF_FILE ? EIO : errno;
     FileIO_Close(&file);
-    return result == FILEIO_SUCCESS ? 0 : Failure("read", path, error);
+    if (result == FILEIO_SUCCESS) {
+        return 0;
+    }
+    return Failure("read", path, error);
 }
 
 }  // namespace

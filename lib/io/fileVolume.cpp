@@ -1,5 +1,6 @@
 #include "io/fileVolume.h"
 
+#include <errno.h>
 #include <fcntl.h>
 #include <mntent.h>
 

@@ -1,0 +1,293 @@
+// Chains: opening, closing and the way of a request through the links.
+#include "disk/diskChainInt.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <string>
+
+#include "base/iov.h"
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/companionHooks.h"
+#include "disk/descriptorInt.h"
+#include "io/file.h"
+
+namespace {
+
+struct DataKeysDeleter {
+    void operator()(DiskLibDataKeys* keys) const {
+        DiskLibDataKeysDestroy(keys);
+    }
+};
+using OwnedDataKeys = std::unique_ptr<DiskLibDataKeys, DataKeysDeleter>;
+
+DiskLibError CloseLinks(DiskLink* link) {
+    DiskLibError result = DISKLIB_SUCCESS;
+    while (link != nullptr) {
+        DiskLink* parent = link->parent;
+        const DiskLibError error = DiskLinkClose(link);
+        if (!DiskLibOk(error)) {
+            result = error;
+        }
+        link = parent;
+    }
+    return result;
+}
+
+void LogChain(const DiskChain* chain) {
+    constexpr uint32_t level = logDetail + 1;
+    if (!Log_IsEnabled(level)) {
+        return;
+    }
+    const DiskLink* link = chain->links;
+    while (link->parent != nullptr) {
+        link = link->parent;
+    }
+    for (; link != nullptr; link = link->child) {
+        Log_Level(level, "DISKLIB-CHAIN : %s/----------------------------------------\n",
+                  link->parent != nullptr ? "`" : " ");
+        DiskLinkLogInfo(link);
+        Log_Level(level, "DISKLIB-CHAIN : %s\\----------------------------------------\n",
+                  link->child != nullptr ? "," : " ");
+        if (link->child != nullptr) {
+            Log_Level(level, "DISKLIB-CHAIN : |\n");
+        }
+    }
+}
+
+// The flags for the link that is the `depth`th parent. Parents are only read, unless several
+// writers share the chain or a name space is being locked through the first of them.
+DiskLibError LinkFlags(DiskLibOpenFlags flags, uint32_t depth, DiskLibOpenFlags* linkFlags) {
+    *linkFlags = flags;
+    if (depth == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    if (depth == 1 && (flags & OPEN_LOCKFORNS) != 0) {
+        if ((flags & (OPEN_MULTIWRITER | OPEN_RDONLY)) != 0) {
+            Log_Level(logDetail + 1,
+                      "DISKLIB-CHAIN : OPEN_LOCKFORNS conflict with MW/RO - flags 0x%x\n", flags);
+            return DISKLIB_INVAL;
+        }
+        return DISKLIB_SUCCESS;
+    }
+    if ((flags & OPEN_MULTIWRITER) == 0) {
+        *linkFlags |= OPEN_RDONLY;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// The path of the link's parent, or nothing for a base.
+DiskLibError FindParent(DiskLink* link, const char* path, Owned<char>* parentPath) {
+    DiskLinkInfo* info = nullptr;
+    DiskLibError error = DiskLinkGetInfo(link, &info);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "CHAIN ", "failed to get info: %s", DiskLib_Err2String(error));
+        return error;
+    }
+    if (info->parentFileNameHint != nullptr) {
+        char* resolved = nullptr;
+        error = DiskLibGetParentFullPathInt(path, info->parentFileNameHint, true, &resolved);
+        parentPath->reset(resolved);
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "CHAIN ", "Failed to get full path for '%s': %s",
+                        info->parentFileNameHint, DiskLib_Err2String(error));
+        } else if (strcmp(resolved, path) == 0) {
+            DISKLIB_LOG(logError, "CHAIN ", "Disk '%s' points to itself as parent", path);
+            error = DISKLIB_INVALIDDISK;
+        }
+    }
+    DiskLinkFreeInfo(info);
+    return error;
+}
+
+// Opens the disk and, if asked, its parents. What was opened is in the chain also after a failure.
+DiskLibError OpenLinks(const DiskLibOpenParam* request, const char* logName, DiskChain* chain) {
+    const OwnedDataKeys keys(DiskLibDataKeysCreate());
+    std::set<std::string> visited;
+    Owned<char> path(UtilSafeStrdup0(request->fileName));
+    DiskLink* last = nullptr;
+    for (uint32_t depth = 0; path != nullptr; depth++) {
+        DiskLibOpenParam linkRequest = *request;
+        linkRequest.fileName = path.get();
+        DiskLibError error = LinkFlags(request->flags, depth, &linkRequest.flags);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+        if (!visited.insert(path.get()).second) {
+            return DISKLIB_INVALIDDISK;
+        }
+        DiskLink* link = nullptr;
+        error = DiskLinkOpen(&linkRequest, keys.get(), &link);
+        if ((request->flags & OPEN_DESCRIPTOR_ONLY) != 0) {
+            return error;
+        }
+        if (!DiskLibOk(error)) {
+            if (depth == 0 || error == DISKLIB_NOSPACE || error == DISKLIB_NEEDKEY ||
+                error == DISKLIB_TOOMANYOPENFILES) {
+                return error;
+            }
+            const Owned<char> parentName(DiskLibSanitizeFileName(path.get()));
+            DISKLIB_LOG(logError, "CHAIN ", "\"%s\": Failed to open parent \"%s\": %s", logName,
+                        parentName.get(), DiskLib_Err2String(error));
+            return DISKLIB_OPENPARENT;
+        }
+        link->child = last;
+        if (last == nullptr) {
+            chain->links = link;
+        } else {
+            last->parent = link;
+            error = DiskLinkIsAttachPossible(link, last);
+            if (!DiskLibOk(error)) {
+                return error;
+            }
+        }
+        last = link;
+        if ((linkRequest.flags & OPEN_PARENT) == 0) {
+            break;
+        }
+        Owned<char> parentPath;
+        error = FindParent(link, path.get(), &parentPath);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+        path = std::move(parentPath);
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// Lets the vector write zeros: over the library's one page of them, however long it is.
+void PointAtZeros(IOVector* vector) {
+    const uint64_t count = (vector->numBytes + diskLibZeroBufferSize - 1) / diskLibZeroBufferSize;
+    if (vector->numEntries < count) {
+        free(vector->ownedEntries);
+        vector->ownedEntries =
+            static_cast<struct iovec*>(UtilSafeCalloc0(count, sizeof(struct iovec)));
+        vector->entries = vector->ownedEntries;
+    }
+    vector->numEntries = static_cast<uint32_t>(count);
+    uint64_t left = vector->numBytes;
+    for (uint64_t i = 0; i < count; i++) {
+        const size_t length = std::min<uint64_t>(left, diskLibZeroBufferSize);
+        vector->entries[i] = {const_cast<void*>(diskLibZeroBuffer), length};
+        left -= length;
+    }
+}
+
+bool IsZeros(const IOVector* vector) {
+    return vector->entries[0].iov_base == reinterpret_cast<void*>(iovNoData) || IOV_IsZero(vector);
+}
+
+}  // namespace
+
+DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) {
+    const Owned<char> logName(DiskLibSanitizeFileName(request->fileName));
+    Log_Level(logDetail + 3, "DISKLIB-CHAIN : %s Opening \"%s\": flags \"0x%08x\"\n", __func__,
+              logName.get(), request->flags);
+    auto* chain = new DiskChain();
+    chain->openFlags = request->flags;
+    chain->openReserved = request->reserved;
+    DiskLibError error = OpenLinks(request, logName.get(), chain);
+    if (DiskLibOk(error) && (request->flags & OPEN_DESCRIPTOR_ONLY) != 0) {
+        delete chain;
+        return error;
+    }
+    if (DiskLibOk(error)) {
+        ChainInfo* info = nullptr;
+        error = DiskChainGetInfo(chain, &info);
+        if (DiskLibOk(error)) {
+            chain->capacity = info->links[0]->capacity;
+            chain->complete = info->links.back()->parentCID == DISKLIB_NO_PARENT;
+            LogChain(chain);
+            error = ChainQlxOpenSubChain(chain, request->flags, info);
+        }
+    }
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "CHAIN ", "\"%s\": failed to open: %s.", logName.get(),
+                    DiskLib_Err2String(error));
+        CloseLinks(chain->links);
+        delete chain;
+        return error;
+    }
+    Log_Level(logDetail + 3, "DISKLIB-CHAIN : %s \"%s\" : open successful.\n", __func__,
+              logName.get());
+    *result = chain;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskChainClose(DiskChain* chain) {
+    const DiskLibError nodeError = ChainQlxCloseSubChain(chain, true);
+    const DiskLibError error = CloseLinks(chain->links);
+    delete chain;
+    Log_Level(logDetail + 3, "DISKLIB-CHAIN : %s: chain closed.\n", __func__);
+    return DiskLibOk(error) ? nodeError : error;
+}
+
+const char* DiskChainFileName(const DiskChain* chain) {
+    return DiskLinkFileName(chain->links);
+}
+
+DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset) {
+    DiskLink* link = chain->links;
+    while (link != nullptr && offset-- > 0) {
+        link = link->parent;
+    }
+    return link;
+}
+
+DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
+                          DiskLinkCompletionRecord* record, uint32_t flags) {
+    if ((chain->openFlags & OPEN_KEEP_CID) == 0) {
+        flags |= DISKLINK_RW_UPDATE_CID;
+    }
+    return DiskLinkRWv(chain->links, chain, vector, record, nullptr, flags);
+}
+
+DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
+                              DiskLinkCompletionRecord* record, ExtentRun run,
+                              DiskCopyContext* copy, uint32_t flags) {
+    if (copy != nullptr) {
+        return copy->handler(chain, link, extent, piece, record, run, copy, flags);
+    }
+    const bool ownsRun = run == EXTENT_RUN_HELD || !piece->read;
+    if (!ownsRun) {
+        if (run == EXTENT_RUN_ABSENT && link->parent != nullptr) {
+            DiskLinkRWv(link->parent, chain, piece, record, nullptr, flags);
+        } else {
+            IOV_Zero(piece);
+            DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+        }
+        IOV_Free(piece);
+        return DISKLIB_ASYNC;
+    }
+    if (run != EXTENT_RUN_HELD && IsZeros(piece)) {
+        // Without a parent below, whether it is open or not, the run reads as zeros already.
+        if (run == EXTENT_RUN_ZERO || link->descriptor->parentCID == DISKLIB_NO_PARENT) {
+            DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+            IOV_Free(piece);
+            return DISKLIB_ASYNC;
+        }
+        PointAtZeros(piece);
+    }
+    const DiskLibError error =
+        DiskLinkExtentDoRWvRebased(link, chain, extent, piece, record, flags);
+    IOV_Free(piece);
+    return error;
+}
+
+void DiskChainWait(DiskChain* chain) {
+    chain->waiting = true;
+    for (bool waited = true; waited;) {
+        waited = false;
+        for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+            waited |= DiskLinkWait(link);
+        }
+    }
+    chain->waiting = false;
+}
+
+void DiskChainPeriodic(DiskChain* chain) {
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        DiskLinkPeriodic(link);
+    }
+}

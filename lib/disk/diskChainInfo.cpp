@@ -1,0 +1,195 @@
+// What a chain tells about its links, and the disk database that they have together.
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/diskChainInt.h"
+
+namespace {
+
+// How a key of the disk database behaves in a chain. Most keys have no rule: they are read from the
+// nearest link that has them and can't be set while parents are missing.
+constexpr uint32_t perLink =
+    1 << 0;  // read from the disk itself only, and not listed for its parents
+constexpr uint32_t mayBeAbsent = 1 << 1;   // on a partial chain a miss is no failure
+constexpr uint32_t mayBeWritten = 1 << 2;  // on a partial chain
+
+struct KeyRules {
+    std::string_view key;
+    uint32_t rules;
+};
+constexpr KeyRules keyRules[] = {
+    {"resumeConsolidateSector", perLink},
+    {"consolidateDestFileName", perLink},
+    {"isNativeLinkedClone", perLink},
+    {"consolidateAbandonedFile", perLink | mayBeWritten},
+    {"KMFilters", perLink | mayBeWritten},
+    {"sidecars", perLink | mayBeWritten},
+    {"iofilters", perLink | mayBeWritten},
+    {"iofilters.dirty", perLink | mayBeWritten},
+    {"iofilters.copy", perLink | mayBeWritten},
+    {"objectParentUri", perLink | mayBeWritten},
+    {"digestFilename", perLink | mayBeWritten},
+    {"digestType", perLink | mayBeWritten},
+    {"backingDeletable", perLink | mayBeWritten},
+    {"deletable", mayBeAbsent | mayBeWritten},
+    {"longContentID", mayBeAbsent | mayBeWritten},
+    {"isDigest", mayBeAbsent | mayBeWritten},
+    {"grain", mayBeWritten},
+    {"logicalSectorSize", mayBeWritten},
+    {"physicalSectorSize", mayBeWritten},
+    {"nativeParentHint", mayBeWritten},
+    {"abandonedNativeParentUri", mayBeWritten},
+};
+
+uint32_t RulesOf(std::string_view key) {
+    if (key.starts_with("hrb.")) {
+        return mayBeAbsent | mayBeWritten | (key.starts_with("hrb.snap.") ? perLink : 0);
+    }
+    for (const KeyRules& entry : keyRules) {
+        if (key == entry.key) {
+            return entry.rules;
+        }
+    }
+    return 0;
+}
+
+bool MayWrite(const DiskChain* chain, const char* key, bool wholeChain) {
+    return !wholeChain || chain->complete || (RulesOf(key) & mayBeWritten) != 0;
+}
+
+}  // namespace
+
+DiskLibError DiskChainGetInfo(DiskChain* chain, ChainInfo** result) {
+    std::vector<DiskLinkInfo*> links;
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        DiskLinkInfo* info = nullptr;
+        const DiskLibError error = DiskLinkGetInfo(link, &info);
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logWarning, "CHAIN ", "failed to get info: %s", DiskLib_Err2String(error));
+            for (DiskLinkInfo* done : links) {
+                DiskLinkFreeInfo(done);
+            }
+            return error;
+        }
+        links.push_back(info);
+    }
+    *result = new ChainInfo{std::move(links), chain->complete, chain->openReserved};
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskChainSetInfo(DiskChain* chain, const ChainInfo* info) {
+    size_t next = 0;
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        if (next == info->links.size()) {
+            return DISKLIB_INVAL;
+        }
+        const DiskLibError error = DiskLinkSetInfo(link, info->links[next++]);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+    }
+    chain->capacity = info->links.front()->capacity;
+    chain->complete = info->links.back()->parentCID == DISKLIB_NO_PARENT;
+    return DISKLIB_SUCCESS;
+}
+
+void DiskChainFreeInfo(ChainInfo* info) {
+    if (info == nullptr) {
+        return;
+    }
+    for (DiskLinkInfo* link : info->links) {
+        DiskLinkFreeInfo(link);
+    }
+    delete info;
+}
+
+DiskLibError DiskChainUpdateCIDOrParentCID(DiskLink* link, bool parent, uint32_t value) {
+    DiskLinkInfo* info = nullptr;
+    DiskLibError error = DiskLinkGetInfo(link, &info);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    (parent ? info->parentCID : info->cid) = value;
+    DISKLIB_LOG(logDetail + 1, "CHAIN ", "Updated %s of %s to 0x%x.", parent ? "parentCID" : "CID",
+                info->fileName, value);
+    error = DiskLinkSetInfo(link, info);
+    DiskLinkFreeInfo(info);
+    return error;
+}
+
+DiskLibError DiskChainUpdateContentID(DiskChain* chain, uint32_t contentID) {
+    return DiskLinkUpdateContentID(chain->links, contentID);
+}
+
+DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, char** value) {
+    const uint32_t rules = RulesOf(key);
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        char* found = nullptr;
+        const DiskLibError error = DiskLinkDDBGet(link, key, &found);
+        if (!DiskLibOk(error) || found != nullptr || (rules & perLink) != 0) {
+            *value = found;
+            return error;
+        }
+    }
+    if (wholeChain && !chain->complete && (rules & mayBeAbsent) == 0) {
+        DISKLIB_LOG(logError, "CHAIN ", "Cannot apply %s to partial chain.", key);
+        return DISKLIB_PARTIALCHAIN;
+    }
+    *value = nullptr;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskChainDBSet(DiskChain* chain, const char* key, const char* value, bool wholeChain,
+                            bool defer) {
+    if (!MayWrite(chain, key, wholeChain)) {
+        DISKLIB_LOG(logError, "CHAIN ", "cannot apply to partial chain");
+        return DISKLIB_PARTIALCHAIN;
+    }
+    return DiskLinkDDBSet(chain->links, key, value, defer);
+}
+
+DiskLibError DiskChainDBRemove(DiskChain* chain, const char* key, bool defer) {
+    return DiskLinkDDBRemove(chain->links, key, defer);
+}
+
+char** DiskChainDBEnum(DiskChain* chain, bool skipPerLinkKeys) {
+    std::vector<char*> result;
+    bool any = false;
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        char** keys = DiskLinkDDBEnum(link);
+        for (char** next = keys; next != nullptr && *next != nullptr; next++) {
+            any = true;
+            if (link != chain->links && skipPerLinkKeys && (RulesOf(*next) & perLink) != 0) {
+                free(*next);
+            } else {
+                result.push_back(*next);
+            }
+        }
+        free(keys);
+    }
+    if (!any) {
+        return nullptr;
+    }
+    auto** list = static_cast<char**>(UtilSafeCalloc0(result.size() + 1, sizeof(char*)));
+    std::copy(result.begin(), result.end(), list);
+    return list;
+}
+
+DiskLibError DiskChainDBEntriesSet(DiskChain* chain, const DiskLibDBEntry* entries, uint32_t count,
+                                   bool wholeChain) {
+    for (uint32_t i = 0; i < count; i++) {
+        if (!MayWrite(chain, entries[i].key, wholeChain)) {
+            DISKLIB_LOG(logError, "CHAIN ", "cannot apply to partial chain");
+            return DISKLIB_PARTIALCHAIN;
+        }
+    }
+    return DiskLinkDDBEntriesSet(chain->links, entries, count);
+}
+
+DiskLibError DiskChainDBEntriesRemove(DiskChain* chain, const char* const* keys, uint32_t count) {
+    return DiskLinkDDBEntriesRemove(chain->links, keys, count);
+}

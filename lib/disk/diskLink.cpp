@@ -1,0 +1,370 @@
+// Links: opening, closing, and the way of a request to the extents.
+#include "disk/diskLinkInt.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/iov.h"
+#include "base/owned.h"
+#include "base/strUtil.h"
+#include "base/util.h"
+#include "disk/descriptorInt.h"
+#include "disk/diskChainInt.h"
+#include "disk/diskLinkLockInt.h"
+#include "io/file.h"
+#include "object/objLib.h"
+
+namespace {
+
+DiskLibError ReadResumeSector(DiskLink* link) {
+    char* text = nullptr;
+    const DiskLibError error = DiskLinkDDBGet(link, "resumeConsolidateSector", &text);
+    const Owned<char> value(text);
+    if (value != nullptr) {
+        link->resumeConsolidateSector = strtoull(value.get(), nullptr, 10);
+    }
+    return error;
+}
+
+DiskLibError SumCapacity(DiskLink* link) {
+    link->capacity = 0;
+    for (const Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+        if (extent->params.size == 0 || extent->params.size > UINT64_MAX - link->capacity) {
+            return DISKLIB_INVALIDDISK;
+        }
+        link->capacity += extent->params.size;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+void DumpFirstDatabase(const DiskLink* link) {
+    static std::atomic<bool> dumped;
+    if (Log_IsEnabled(logDetail + 1) && !dumped.exchange(true)) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "DDB for '%s':", link->descriptor->logName);
+        DDBDumpToLog(link->descriptor->ddb);
+    }
+}
+
+void FreeLink(DiskLink* link) {
+    free(link->trackFileName);
+    DescriptorFree(link->descriptor);
+    MXUser_DestroyExclLock(link->lock);
+    delete link;
+}
+
+// The first write after the disk was opened gives it a new content ID, so that children made
+// before it are told apart, and ends a consolidation that could be resumed. Both must be on
+// storage before any data changes. Writers that come meanwhile wait.
+DiskLibError PrepareFirstWrite(DiskLink* link, bool updateCID) {
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    updateCID = updateCID && !link->contentIdUpdated;
+    const uint64_t resumeSector = link->resumeConsolidateSector;
+    if (!updateCID && resumeSector == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    const uint32_t oldCID = descriptor->CID;
+    const Owned<char> oldLongID(DDBGet(descriptor->ddb, "longContentID"));
+    if (updateCID) {
+        descriptor->CID = DiskLibGenerateContentID(oldCID, descriptor->parentCID);
+        char longID[33];
+        DiskLibGenerateLongContentID(descriptor->CID, longID);
+        DDBSet(descriptor->ddb, "longContentID", "%s", longID);
+    }
+    if (resumeSector != 0) {
+        DDBSet(descriptor->ddb, "resumeConsolidateSector", "0");
+    }
+    descriptor->changed = true;
+    const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to write: %s", DiskLib_Err2String(error));
+        descriptor->CID = oldCID;
+        if (oldLongID != nullptr) {
+            DDBSet(descriptor->ddb, "longContentID", "%s", oldLongID.get());
+        } else if (updateCID) {
+            DDBEntryRemove(descriptor->ddb, "longContentID");
+        }
+        if (resumeSector != 0) {
+            DDBSet(descriptor->ddb, "resumeConsolidateSector", "%lu", resumeSector);
+        }
+        return error;
+    }
+    if (updateCID) {
+        link->contentIdUpdated = true;
+    }
+    link->resumeConsolidateSector = 0;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags) {
+    if ((link->openFlags & OPEN_NOIO) != 0) {
+        DISKLIB_LOG(logError, "LINK  ", "Disk not open for I/O.");
+        return DISKLIB_NOIO;
+    }
+    if (!vector->read && (link->openFlags & OPEN_RDONLY) != 0) {
+        DISKLIB_LOG(logError, "LINK  ", "Disk not open for writing.");
+        return DISKLIB_RDONLY;
+    }
+    if (vector->startSector >= link->capacity ||
+        vector->numSectors > link->capacity - vector->startSector) {
+        DISKLIB_LOG(logError, "LINK  ", "I/O out of range.");
+        return DISKLIB_OUTOFRANGE;
+    }
+    if (vector->read) {
+        return DISKLIB_SUCCESS;
+    }
+    const bool updateCID = (flags & DISKLINK_RW_UPDATE_CID) != 0;
+    if ((!updateCID || link->contentIdUpdated) && link->resumeConsolidateSector == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    return PrepareFirstWrite(link, updateCID);
+}
+
+bool IsAccessible(const Extent* extent, bool read) {
+    return diskLibMiscOptions.ignoreExtentAccess || extent->params.access == EXTENT_RW ||
+           (extent->params.access == EXTENT_RDONLY && read);
+}
+
+}  // namespace
+
+// --- Completion records
+
+void DiskLinkCompletionRecordInit(DiskLinkCompletionRecord* record, uint64_t bytes,
+                                  DiskLibCompletionCB doneFn, void* doneData) {
+    record->outstanding.store(bytes, std::memory_order_relaxed);
+    record->error.store(DISKLIB_SUCCESS, std::memory_order_relaxed);
+    record->doneFn = doneFn;
+    record->doneData = doneData;
+    record->freeWhenDone = false;
+    record->slot.record.store(nullptr, std::memory_order_relaxed);
+    record->numSplit.store(0, std::memory_order_relaxed);
+    record->numMerged.store(0, std::memory_order_relaxed);
+}
+
+void DiskLinkCompletionRecordUpdate(DiskLinkCompletionRecord* record, uint64_t bytes,
+                                    DiskLibError error) {
+    if (!DiskLibOk(error)) {
+        record->error.store(error, std::memory_order_relaxed);
+    }
+    // Once others may finish the record, it can be gone: nothing of it is touched after this line
+    // unless this was the last share.
+    if (record->outstanding.fetch_sub(bytes, std::memory_order_acq_rel) != bytes) {
+        return;
+    }
+    const bool freeWhenDone = record->freeWhenDone;
+    if (record->doneFn != nullptr) {
+        record->doneFn(record->doneData, record->error.load(std::memory_order_relaxed));
+    }
+    if (freeWhenDone) {
+        delete record;
+    }
+}
+
+DiskLinkCompletionRecord::QueueParam* DiskLinkAllocSafeQueueParam(DiskLinkCompletionRecord* record,
+                                                                  uint64_t bytes) {
+    DiskLinkCompletionRecord* free = nullptr;
+    if (record->slot.record.compare_exchange_strong(free, record, std::memory_order_acq_rel)) {
+        record->slot.bytes = bytes;
+        return &record->slot;
+    }
+    auto* param = new DiskLinkCompletionRecord::QueueParam;
+    param->bytes = bytes;
+    param->record.store(record, std::memory_order_relaxed);
+    return param;
+}
+
+void DiskLinkSafeQueueDone(void* data, uint32_t, uint64_t transferred, uint64_t objError) {
+    auto* param = static_cast<DiskLinkCompletionRecord::QueueParam*>(data);
+    DiskLinkCompletionRecord* record = param->record.load(std::memory_order_relaxed);
+    const uint64_t bytes = param->bytes;
+    if (param == &record->slot) {
+        param->record.store(nullptr, std::memory_order_release);
+    } else {
+        delete param;
+    }
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (objError != OBJLIB_SUCCESS) {
+        error = DiskLib_MakeErrorFromObj(objError);
+    } else if (transferred < bytes) {  // some I/O managers call half a transfer a success
+        error = DiskLib_MakeErrorFromObj(OBJLIB_READ_EOF);
+    }
+    DiskLinkCompletionRecordUpdate(record, bytes, error);
+}
+
+// --- Open and close
+
+const char* DiskLinkFileName(const DiskLink* link) {
+    return link->descriptor->fileName;
+}
+
+void DiskLinkLogInfo(const DiskLink* link) {
+    Log_Level(logDetail + 1, "DISKLIB-LINK  :  | %s\n", link->descriptor->logName);
+}
+
+DiskLibError DiskLinkCloseExtents(Extent* extent) {
+    DiskLibError result = DISKLIB_SUCCESS;
+    while (extent != nullptr) {
+        Extent* next = extent->next;
+        const DiskLibError error = extent->interface->Close(extent);
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "LINK  ", "Failed to close: %s", DiskLib_Err2String(error));
+            result = error;
+        }
+        extent = next;
+    }
+    return result;
+}
+
+DiskLibError DiskLinkOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys,
+                          DiskLink** result) {
+    const Owned<char> logName(DiskLibSanitizeFileName(request->fileName));
+    Log_Level(logDetail + 1, "DISKLIB-LINK  : %s Opening '%s': flags '0x%08x'\n", __func__,
+              logName.get(), request->flags);
+    const auto fail = [&](DiskLibError error, const char* detail) {
+        Log_Level(logError, "DISKLIB-LINK  : %s: Failed to open '%s': %s: %s\n", "DiskLinkOpen",
+                  logName.get(), detail, DiskLib_Err2String(error));
+        return error;
+    };
+    if (File_IsCharDevice(request->fileName)) {
+        return fail(DISKLIB_INVAL, " Target fileName is a character device.");
+    }
+    const bool descriptorOnly = (request->flags & OPEN_DESCRIPTOR_ONLY) != 0;
+    Descriptor* descriptor = nullptr;
+    Extent* extents = nullptr;
+    DiskLibError error =
+        DescriptorOpen(request, keys, &descriptor, descriptorOnly ? nullptr : &extents);
+    if (!DiskLibOk(error)) {
+        return fail(error, "");
+    }
+    if (descriptorOnly) {
+        const DescriptorType type = descriptor->type;
+        DescriptorFree(descriptor);
+        return type >= DESCRIPTOR_LEGACY_COW && type <= DESCRIPTOR_SPARSE_WITHOUT
+                   ? fail(DISKLIB_INVALIDDISK, " Invalid descriptor file")
+                   : DISKLIB_SUCCESS;
+    }
+    if ((request->flags & OPEN_SPECIAL_FASTUPDATE) != 0) {
+        descriptor->directWrite = true;
+    }
+    auto* link = new DiskLink();
+    link->extents = extents;
+    link->descriptor = descriptor;
+    link->openFlags = request->flags;
+    link->openOptions = request->linkFlags;
+    link->lock = MXUser_CreateExclLock("diskLinkLock", RANK_LEAF);
+    if (descriptor->changeTrackPath != nullptr) {
+        link->trackFileName = UtilSafeStrdup0(descriptor->changeTrackPath);
+    }
+    error = ReadResumeSector(link);
+    if (DiskLibOk(error)) {
+        error = SumCapacity(link);
+    }
+    if (!DiskLibOk(error)) {
+        DiskLinkCloseExtents(extents);
+        FreeLink(link);
+        return fail(error, "");
+    }
+    DumpFirstDatabase(link);
+    const Owned<char> size(
+        StrUtil_FormatSizeInBytesUnlocalized(link->capacity * DISKLIB_SECTOR_SIZE));
+    Log_Level(logDetail, "DISKLIB-LINK  : %s: Opened '%s' (%#x): %s, %lu sectors / %s.\n", __func__,
+              logName.get(), request->flags, DiskLib_CreateTypeStr(descriptor->createType),
+              link->capacity, size.get());
+    *result = link;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkClose(DiskLink* link) {
+    DiskLibError result = DISKLIB_SUCCESS;
+    if ((link->openFlags & OPEN_RDONLY) == 0) {
+        if (DescriptorNeedsUriUpdate(link->descriptor)) {
+            DISKLIB_LOG(logInfo, "LINK  ", "Update %s due to legacy brel uri.",
+                        link->descriptor->logName);
+            link->descriptor->changed = true;
+        }
+        result = DescriptorWrite(link->descriptor, link->extents, false);
+    }
+    const DiskLibError error = DiskLinkCloseExtents(link->extents);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to close '%s': %s", link->descriptor->logName,
+                    DiskLib_Err2String(error));
+        result = error;
+    }
+    DISKLIB_LOG(logDetail, "LINK  ", "Closed %s.", link->descriptor->logName);
+    FreeLink(link);
+    return result;
+}
+
+// --- Reading and writing
+
+DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
+                         DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
+    const DiskLibError error = CheckRequest(link, vector, flags);
+    if (!DiskLibOk(error)) {
+        if (Log_IsEnabled(logDetail + 1)) {
+            IOV_Log(vector);
+        }
+        DiskLinkCompletionRecordUpdate(record, vector->numBytes, error);
+        return DISKLIB_ASYNC;
+    }
+    if (!vector->read) {
+        flags &= ~DISKLINK_RW_UPDATE_CID;
+    }
+    IOVector* rest = IOV_Duplicate(vector);
+    for (Extent* extent = link->extents; rest != nullptr; extent = extent->next) {
+        const uint64_t start = extent->params.startSector;
+        const uint64_t end = start + extent->params.size;
+        if (end <= rest->startSector) {
+            continue;
+        }
+        const uint64_t count = std::min(end - rest->startSector, rest->numSectors);
+        IOVector* piece = rest;
+        if (count == rest->numSectors) {
+            rest = nullptr;
+        } else {
+            piece = IOV_Split(rest, count, DISKLIB_SECTOR_SIZE);
+        }
+        piece->startSector -= start;
+        DiskLibError result = DISKLIB_PERMISSIONS;
+        if (IsAccessible(extent, piece->read)) {
+            result = extent->interface->RWv(extent, link, chain, piece, record, copy, flags);
+        }
+        if (result != DISKLIB_ASYNC) {  // the rest isn't tried
+            const uint64_t bytes = piece->numBytes + (rest != nullptr ? rest->numBytes : 0);
+            IOV_Free(piece);
+            if (rest != nullptr) {
+                IOV_Free(rest);
+            }
+            DiskLinkCompletionRecordUpdate(record, bytes, result);
+            break;
+        }
+    }
+    return DISKLIB_ASYNC;
+}
+
+DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
+                                      IOVector* piece, DiskLinkCompletionRecord* record,
+                                      ExtentRun run, DiskCopyContext* copy, uint32_t flags) {
+    piece->startSector += extent->params.startSector;
+    return DiskChainCopyRWv(chain, link, extent, piece, record, run, copy, flags);
+}
+
+DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent* extent,
+                                        IOVector* piece, DiskLinkCompletionRecord* record,
+                                        uint32_t flags) {
+    piece->startSector -= extent->params.startSector;
+    return extent->interface->DoRWv(extent, link, chain, piece, record, flags);
+}
+
+bool DiskLinkWait(DiskLink* link) {
+    bool waited = false;
+    for (bool again = true; again;) {
+        again = false;
+        for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+            again |= extent->interface->Wait(extent);
+        }
+        waited |= again;
+    }
+    return waited;
+}

@@ -1,0 +1,446 @@
+// Creation of a link's extents and descriptor, and growth.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/descriptorInt.h"
+#include "disk/diskLinkLockInt.h"
+#include "io/file.h"
+#include "object/objLib.h"
+#include "platform/cryptoSector.h"
+
+namespace {
+
+struct CipherCtxDeleter {
+    void operator()(CryptoSectorCipherCtx* context) const {
+        CryptoSector_CipherCtxRelease(context);
+    }
+};
+using OwnedCipherCtx = std::unique_ptr<CryptoSectorCipherCtx, CipherCtxDeleter>;
+
+// Whether creating the extent makes its file. Some types can also describe what is there already,
+// and zeros have no file.
+bool MakesBacking(const DiskLibExtentCreateParam& extent) {
+    switch (extent.extentType) {
+        case EXTENT_ZERO:
+        case EXTENT_GARN_RAW:
+            return false;
+        case EXTENT_FLAT:
+        case EXTENT_GARN:
+        case EXTENT_GARN_LEGACY:
+        case EXTENT_GARN_SPARSE:
+        case EXTENT_GARN_RDM:
+        case EXTENT_GARN_LEGACY_SPARSE:
+        case EXTENT_GARN_LEGACY_RDM:
+        case EXTENT_SE_SPARSE:
+            return extent.create;
+        default:
+            return true;
+    }
+}
+
+DiskLibError FailExisting(const char* operation, const char* kind, const char* name) {
+    Log("DISKLIB-LINK  : %s: %s '%s' already exists.\n", operation, kind, name);
+    return DISKLIB_FILEEXISTS;
+}
+
+void UnlinkExtent(const DiskLibExtentCreateParam& extent, const char* basePath) {
+    const char* name = extent.backingFile != nullptr ? extent.backingFile : extent.backingName;
+    if (!MakesBacking(extent) || name == nullptr || (ObjLib_IsFile(name) && !File_IsFile(name))) {
+        return;
+    }
+    Log("DISKLIB-LINK  : %s: unlinking '%s'\n", "DiskLinkCreate", name);
+    const ObjLibError error = ObjLib_Unlink(name, 0, basePath);
+    if (error != OBJLIB_SUCCESS) {
+        Log("DISKLIB-LINK  : %s: Failed to unlink '%s': %s\n", "DiskLinkCreate", name,
+            ObjLib_Err2String(error));
+    }
+}
+
+uint64_t TotalLength(const DiskLibExtentCreateParam* extents, int32_t count) {
+    uint64_t total = 0;
+    for (int32_t i = 0; i < count; i++) {
+        total += extents[i].length;
+    }
+    return total;
+}
+
+// The two ways in which a disk can be described: by a descriptor, or in old headers. All its
+// extents follow one of them.
+DiskLibError ClassifyExtent(const DiskLibExtentCreateParam& extent, bool holdsDescriptor,
+                            bool* legacy) {
+    const bool sparse = extent.extentType == EXTENT_SPARSE;
+    const uint32_t kind = extent.sparse.sparseLegacyType;
+    const uint64_t embedded = extent.sparse.embeddedDescSize;
+    if (holdsDescriptor) {
+        if (extent.extentType == EXTENT_GARN_LEGACY) {
+            *legacy = false;
+            return DISKLIB_SUCCESS;
+        }
+        if (sparse && (embedded > 1 || kind == SPARSE_KIND_LEGACY)) {
+            *legacy = kind != SPARSE_KIND_NEW;
+            return DISKLIB_SUCCESS;
+        }
+        Log("DISKLIB-LINK  : %s: Incompatible descriptor types %d <> %d.\n", __func__,
+            extent.extentType, kind);
+        return DISKLIB_INVAL;
+    }
+    if (sparse && embedded != 0) {
+        Log("DISKLIB-LINK  : %s: Invalid descriptor type %d.\n", __func__, kind);
+        return DISKLIB_INVAL;
+    }
+    *legacy = sparse && kind != SPARSE_KIND_NEW;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError CheckExtent(const DiskLibExtentCreateParam& extent, int32_t index) {
+    if (extent.objParams == nullptr) {
+        Log("DISKLIB-LINK  : %s: Invalid object create parameters for extent %d.\n", __func__,
+            index);
+        return DISKLIB_INVAL;
+    }
+    if (extent.backingFile == nullptr && extent.extentType != EXTENT_ZERO &&
+        ObjLib_IsCapabilitySupported(extent.objParams->objType, "namespaceFileNeeded")) {
+        Log("DISKLIB-LINK  : %s: Invalid backing file for extent %d.\n", __func__, index);
+        return DISKLIB_INVAL;
+    }
+    if (extent.perm < EXTENT_RDONLY || extent.perm > EXTENT_NOACCESS) {
+        Log("DISKLIB-LINK  : %s: Invalid permission (%d) for extent %d.\n", __func__, extent.perm,
+            index);
+        return DISKLIB_INVAL;
+    }
+    if (extent.length == 0) {
+        Log("DISKLIB-LINK  : %s: Invalid length==0 for extent %d.\n", __func__, index);
+        return DISKLIB_INVAL;
+    }
+    const ExtentInterface* interface = ExtentGetInterface(extent.extentType);
+    return interface != nullptr ? interface->IsCreateParamValid(&extent) : DISKLIB_NOTSUPPORTED;
+}
+
+DiskLibError CheckNothingExists(const DiskLibCreateParam* param) {
+    for (int32_t i = 0; i < param->numExtents; i++) {
+        const DiskLibExtentCreateParam& extent = param->extents[i];
+        if (MakesBacking(extent) && extent.backingFile != nullptr &&
+            ObjLib_Exists(extent.backingFile)) {
+            return FailExisting("DiskLinkCreate", "Backing file", extent.backingFile);
+        }
+    }
+    if (param->fileName != nullptr && ObjLib_Exists(param->fileName)) {
+        return FailExisting("DiskLinkCreate", "Descriptor file", param->fileName);
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// Creates the extents one after the other; `created` counts those that stand.
+DiskLibError CreateExtents(DiskLibCreateParam* param, CryptoSectorCipherCtx* cipher,
+                           const char* basePath, DiskLibProgressRecord* progress,
+                           int32_t* created) {
+    uint64_t start = 0;
+    for (int32_t i = 0; i < param->numExtents; i++) {
+        DiskLibExtentCreateParam& extent = param->extents[i];
+        extent.basePath = basePath;
+        extent.logicalSectorSize = param->logicalSectorSize;
+        extent.physicalSectorSize = param->physicalSectorSize;
+        const DiskLibError error =
+            ExtentGetInterface(extent.extentType)->Create(&extent, cipher, start, progress);
+        if (!DiskLibOk(error)) {
+            Log("DISKLIB-LINK  : %s: Failed to create extent: %s\n", "DiskLinkCreate",
+                DiskLib_Err2String(error));
+            return error;
+        }
+        start += extent.length;
+        ++*created;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+DiskLibError DiskLinkGetBasePath(const DiskLibCreateParam* param, char** directory) {
+    const char* name = param->fileName != nullptr ? param->fileName : param->extents[0].backingFile;
+    const Owned<char> full(name != nullptr ? File_FullPath(name) : nullptr);
+    if (full == nullptr) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to get the full path for '%s'.",
+                    name != nullptr ? name : "(null)");
+        return DISKLIB_INVAL;
+    }
+    File_GetPathName(full.get(), directory, nullptr);
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
+                                     CryptoSectorCipherCtx** cipher) {
+    *cipher = nullptr;
+    if (crypto == nullptr || crypto->mode == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    if (crypto->keyID != 0) {
+        *cipher = crypto->dataKeys != nullptr
+                      ? DiskLibDataKeysGetCipherCtx(crypto->dataKeys, crypto->keyID)
+                      : nullptr;
+        if (*cipher == nullptr) {
+            DISKLIB_LOG(logError, "LINK  ", "Need cipher key.");
+            return DISKLIB_NEEDKEY;
+        }
+        return DISKLIB_SUCCESS;
+    }
+    const char* name = crypto->cipher != nullptr ? CryptoCipher_ToString(crypto->cipher)
+                                                 : diskLibMiscOptions.cipherName;
+    const CryptoError error = CryptoSector_CipherCtxGenerate(name, cipher);
+    if (error != CRYPTO_ERROR_SUCCESS) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to generate cipher context: %s",
+                    CryptoError_ToString(error));
+        return DiskLib_MakeError(DISKLIB_CRYPTO, error);
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param) {
+    for (int32_t i = 0; i < param->numExtents && param->extents[i].backingName != nullptr; i++) {
+        const ObjLibError error = ObjLib_CreateFinalize(param->extents[i].backingName, nullptr);
+        if (error != OBJLIB_SUCCESS && ObjLib_GetErrorType(error) != OBJLIB_UNSUPPORTED) {
+            DISKLIB_LOG(logError, "LINK  ", "Failed to finalize object create: %s",
+                        ObjLib_Err2String(error));
+            return DiskLib_MakeErrorFromObj(error);
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkIsCreateParamValid(const DiskLibCreateParam* param) {
+    if (param->numExtents <= 0) {
+        DISKLIB_LOG(logError, "LINK  ", "Invalid # of custom extents <= 0.");
+        return DISKLIB_INVAL;
+    }
+    if (param->extents == nullptr) {
+        DISKLIB_LOG(logError, "LINK  ", "Invalid empty custom extent descriptor list.");
+        return DISKLIB_INVAL;
+    }
+    bool firstIsLegacy = false;
+    for (int32_t i = 0; i < param->numExtents; i++) {
+        const DiskLibExtentCreateParam& extent = param->extents[i];
+        bool legacy = false;
+        DiskLibError error = CheckExtent(extent, i);
+        if (DiskLibOk(error)) {
+            error = ClassifyExtent(extent, i == 0 && param->fileName == nullptr, &legacy);
+        }
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+        if (i == 0) {
+            firstIsLegacy = legacy;
+        } else if (legacy != firstIsLegacy) {
+            DISKLIB_LOG(logError, "LINK  ", "Inconsistent legacy %s %d.", legacy ? "type" : "usage",
+                        extent.sparse.sparseLegacyType);
+            return DISKLIB_INVAL;
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
+                                         DiskLibSpaceReqList** list, bool* supported) {
+    *supported = true;
+    DiskLibError result = DISKLIB_SUCCESS;
+    for (int32_t i = 0; i < param->numExtents; i++) {
+        bool one = true;
+        const ExtentInterface* interface = ExtentGetInterface(param->extents[i].extentType);
+        const DiskLibError error =
+            interface != nullptr ? interface->CreateSpaceRequired(&param->extents[i], list, &one)
+                                 : DISKLIB_NOTSUPPORTED;
+        if (!DiskLibOk(error)) {
+            result = error;
+        }
+        *supported &= one;
+    }
+    return result;
+}
+
+DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progress,
+                            void* progressData) {
+    DiskLibError error = DiskLinkIsCreateParamValid(param);
+    if (DiskLibOk(error)) {
+        error = CheckNothingExists(param);
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    CryptoSectorCipherCtx* context = nullptr;
+    error = DiskLinkCreateCipherCtx(param->crypto, &context);
+    const OwnedCipherCtx cipher(context);
+    char* directory = nullptr;
+    if (DiskLibOk(error)) {
+        error = DiskLinkGetBasePath(param, &directory);
+    }
+    const Owned<char> basePath(directory);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const std::unique_ptr<DiskLibProgressRecord> record(DiskLibProgressRecordCreate(
+        TotalLength(param->extents, param->numExtents), progress, progressData));
+    int32_t created = 0;
+    bool createdDescriptor = false;
+    error = CreateExtents(param, cipher.get(), basePath.get(), record.get(), &created);
+    if (DiskLibOk(error)) {
+        error = DescriptorWriteFromCreateParam(param, cipher.get(), nullptr, nullptr, false,
+                                               &createdDescriptor);
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logDetail, "LINK  ", "Create failed to write descriptor: %s",
+                        DiskLib_Err2String(error));
+        }
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLinkCreateFinalize(param);
+    }
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logInfo, "LINK  ", "failed, cleaning up %d extents", created);
+        if (createdDescriptor) {
+            File_UnlinkIfExists(param->fileName);
+        }
+        for (int32_t i = 0; i < created; i++) {
+            UnlinkExtent(param->extents[i], basePath.get());
+        }
+    }
+    for (int32_t i = 0; i < param->numExtents; i++) {  // lent for the time of the call
+        param->extents[i].basePath = nullptr;
+    }
+    return error;
+}
+
+namespace {
+
+// New extents as they are to be written into the descriptor of an open link.
+DiskLibError ComposeNewLines(const DiskLink* link, DiskLibExtentCreateParam* extents, int32_t count,
+                             std::vector<Owned<char>>* lines) {
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_CUSTOM;
+    param.fileName = link->descriptor->fileName;
+    param.numExtents = count;
+    param.extents = extents;
+    param.descriptorCreateType = link->descriptor->createType;
+    char** texts = nullptr;
+    const DiskLibError error =
+        DescriptorComposeExtentLines(&param, DiskLinkFileName(link), true, &texts);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to build create param: %s",
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    for (int32_t i = 0; i < count; i++) {
+        lines->emplace_back(texts[i]);
+    }
+    free(texts);
+    return DISKLIB_SUCCESS;
+}
+
+void RemoveNewExtents(const DiskLibExtentCreateParam* extents, int32_t count,
+                      const char* basePath) {
+    for (int32_t i = 0; i < count; i++) {
+        if (extents[i].create || extents[i].extentType == EXTENT_SPARSE) {
+            UnlinkExtent(extents[i], basePath);
+        }
+    }
+}
+
+}  // namespace
+
+DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int32_t count,
+                          bool growLast, bool growNow, DiskLibProgressFunc progress,
+                          void* progressData) {
+    const char* operation = growNow ? "growing" : "pre-growing";
+    DISKLIB_LOG(logInfo, "LINK  ", "%s disk links.", growNow ? "Growing" : "Pre-growing");
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    if (growLast && count != 1) {
+        DISKLIB_LOG(logError, "LINK  ", "Growing a multi-extent disk on Qlx is not supported.");
+        return DISKLIB_NOTSUPPORTED;
+    }
+    for (int32_t i = 0; i < count; i++) {
+        if (MakesBacking(extents[i]) && !growLast && extents[i].backingFile != nullptr &&
+            ObjLib_Exists(extents[i].backingFile)) {
+            return FailExisting("DiskLinkGrow", "Backing file", extents[i].backingFile);
+        }
+    }
+    const int32_t last = descriptor->numExtents - 1;
+    const uint64_t lastLength = growLast ? descriptor->extents[last].size : 0;
+    const uint64_t added = TotalLength(extents, count);
+    if (added < lastLength ||
+        added - lastLength > INT64_MAX / DISKLIB_SECTOR_SIZE - link->capacity) {
+        return DISKLIB_INVAL;
+    }
+    const std::unique_ptr<DiskLibProgressRecord> record(
+        DiskLibProgressRecordCreate(added - lastLength, progress, progressData));
+    char* directory = nullptr;
+    File_GetPathName(DiskLinkFileName(link), &directory, nullptr);
+    const Owned<char> basePath(directory);
+    uint64_t start = link->capacity - lastLength;
+    DiskLibError error = DISKLIB_SUCCESS;
+    int32_t created = 0;
+    for (; created < count; created++) {
+        DiskLibExtentCreateParam& extent = extents[created];
+        const ExtentInterface* interface = ExtentGetInterface(extent.extentType);
+        extent.basePath = basePath.get();
+        error = interface != nullptr
+                    ? interface->Create(&extent, descriptor->cipher, start, record.get())
+                    : DISKLIB_NOTSUPPORTED;
+        extent.basePath = nullptr;
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "LINK  ", "Failed to create extent '%s': %s",
+                        extent.backingFile != nullptr ? extent.backingFile : "",
+                        DiskLib_Err2String(error));
+            break;
+        }
+        start += extent.length;
+    }
+    std::vector<Owned<char>> lines;
+    if (DiskLibOk(error)) {
+        error = ComposeNewLines(link, extents, count, &lines);
+    }
+    if (!DiskLibOk(error)) {
+        if (!growLast) {
+            RemoveNewExtents(extents, created, basePath.get());
+        }
+        return error;
+    }
+
+    // The old lines come back when the new ones can't be written.
+    const int32_t oldCount = descriptor->numExtents;
+    if (growLast) {
+        descriptor->extents[last].size = extents[0].length;
+    } else {
+        auto* grown = static_cast<DescriptorExtent*>(
+            UtilSafeCalloc0(oldCount + count, sizeof(DescriptorExtent)));
+        std::copy_n(descriptor->extents, oldCount, grown);
+        for (int32_t i = 0; i < count; i++) {
+            grown[oldCount + i] = {extents[i].extentType, extents[i].perm, extents[i].length,
+                                   lines[i].release()};
+        }
+        free(descriptor->extents);
+        descriptor->extents = grown;
+        descriptor->numExtents = oldCount + count;
+    }
+    descriptor->changed = true;
+    error = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(error)) {
+        if (growLast) {
+            descriptor->extents[last].size = lastLength;
+        } else {
+            for (int32_t i = 0; i < count; i++) {
+                free(descriptor->extents[oldCount + i].text);
+            }
+            descriptor->numExtents = oldCount;
+            RemoveNewExtents(extents, count, basePath.get());
+        }
+        return error;
+    }
+    if (!growNow) {
+        DescriptorRefreshExtentLengths(descriptor, link->extents);
+        link->capacity += added - lastLength;
+    }
+    DISKLIB_LOG(logInfo, "LINK  ", "Completed %s disk links.", operation);
+    return DISKLIB_SUCCESS;
+}

@@ -1,0 +1,175 @@
+// The disk database of one link, kept in its descriptor.
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "base/owned.h"
+#include "disk/descriptorInt.h"
+#include "disk/diskLinkLockInt.h"
+
+namespace {
+
+// Values as they were, to be put back when the descriptor can't be written: else the next attempt
+// would take them for stored.
+class OldValues {
+public:
+    explicit OldValues(DDB* database) : ddb(database) {}
+    void Remember(const char* key) {
+        entries.emplace_back(key, Owned<char>(DDBGet(ddb, key)));
+    }
+    void PutBack() {
+        for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
+            if (entry->second != nullptr) {
+                DDBSet(ddb, entry->first.c_str(), "%s", entry->second.get());
+            } else {
+                DDBEntryRemove(ddb, entry->first.c_str());
+            }
+        }
+    }
+
+private:
+    DDB* ddb;
+    std::vector<std::pair<std::string, Owned<char>>> entries;
+};
+
+bool Holds(const DDB* ddb, const char* key, const char* value) {
+    const Owned<char> current(DDBGet(ddb, key));
+    return current != nullptr && strcmp(current.get(), value) == 0;
+}
+
+DiskLibError CheckWritable(const DiskLink* link) {
+    if ((link->openFlags & OPEN_RDONLY) == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    DISKLIB_LOG(logError, "LINK  ", "Cannot change DDB of read-only disk.");
+    return DISKLIB_RDONLY;
+}
+
+}  // namespace
+
+DiskLibError DiskLinkDDBGet(DiskLink* link, const char* key, char** value) {
+    const DiskLinkLock lock(link);
+    *value = DDBGet(link->descriptor->ddb, key);
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, bool defer) {
+    const DiskLibError error = CheckWritable(link);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    if (key == nullptr) {
+        return DescriptorWriteCompareDDB(descriptor, link->extents);
+    }
+    if (!DescriptorIsEntryStorable(key, value)) {
+        return DISKLIB_INVAL;
+    }
+    if (Holds(descriptor->ddb, key, value)) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
+        return DISKLIB_SUCCESS;
+    }
+    OldValues old(descriptor->ddb);
+    old.Remember(key);
+    DDBSet(descriptor->ddb, key, "%s", value);
+    descriptor->changed = true;
+    if (defer) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Delaying DDB write.");
+        return DISKLIB_SUCCESS;
+    }
+    const DiskLibError writeError = DescriptorWriteCompareDDB(descriptor, link->extents);
+    if (!DiskLibOk(writeError)) {
+        old.PutBack();
+    }
+    return writeError;
+}
+
+DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
+    const DiskLibError error = CheckWritable(link);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
+        return DISKLIB_SUCCESS;
+    }
+    OldValues old(descriptor->ddb);
+    old.Remember(key);
+    DDBEntryRemove(descriptor->ddb, key);
+    descriptor->changed = true;
+    if (defer) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Delaying DDB write.");
+        return DISKLIB_SUCCESS;
+    }
+    const DiskLibError writeError = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(writeError)) {
+        old.PutBack();
+    }
+    return writeError;
+}
+
+char** DiskLinkDDBEnum(DiskLink* link) {
+    const DiskLinkLock lock(link);
+    return DDBEnumerate(link->descriptor->ddb);
+}
+
+DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries, uint32_t count) {
+    const DiskLibError error = CheckWritable(link);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    OldValues old(descriptor->ddb);
+    bool changes = false;
+    for (uint32_t i = 0; i < count; i++) {
+        if (!DescriptorIsEntryStorable(entries[i].key, entries[i].value)) {
+            return DISKLIB_INVAL;
+        }
+        changes |= !Holds(descriptor->ddb, entries[i].key, entries[i].value);
+    }
+    if (!changes) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
+        return DISKLIB_SUCCESS;
+    }
+    for (uint32_t i = 0; i < count; i++) {
+        old.Remember(entries[i].key);
+        DDBSet(descriptor->ddb, entries[i].key, "%s", entries[i].value);
+    }
+    descriptor->changed = true;
+    const DiskLibError writeError = DescriptorWriteCompareDDB(descriptor, link->extents);
+    if (!DiskLibOk(writeError)) {
+        old.PutBack();
+    }
+    return writeError;
+}
+
+DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, uint32_t count) {
+    const DiskLibError error = CheckWritable(link);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    OldValues old(descriptor->ddb);
+    const uint32_t before = descriptor->ddb->count;
+    for (uint32_t i = 0; i < count; i++) {
+        old.Remember(keys[i]);
+        DDBEntryRemove(descriptor->ddb, keys[i]);
+    }
+    if (descriptor->ddb->count == before) {
+        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
+        return DISKLIB_SUCCESS;
+    }
+    descriptor->changed = true;
+    const DiskLibError writeError = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(writeError)) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to write DDB to descriptor: %s",
+                    DiskLib_Err2String(writeError));
+        old.PutBack();
+    }
+    return writeError;
+}
