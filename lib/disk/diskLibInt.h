@@ -175,6 +175,8 @@ DiskLibError DiskLibGatherFileLockInfo(const char* path, MsgList** messages);
 
 DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, DiskLibProgressFunc progress,
                               void* progressData);
+// Of member `number` of an old disk; the first has the path itself.
+char* DiskLibLegacyExtentName(const char* path, uint32_t number);
 // A plain file with the permissions that the options ask for.
 DiskLibError DiskLibCreateFile(const char* path, const char* hintFile, bool replace);
 }

@@ -1,0 +1,151 @@
+// Descriptors as records: making, copying and freeing them.
+#include <strings.h>
+
+#include <cstdlib>
+#include <cstring>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/descriptorTextInt.h"
+#include "object/keySafe.h"
+#include "platform/cryptoSector.h"
+
+namespace {
+
+// Entries of the disk database that belong to what is attached to one disk, not to a copy of it.
+bool IsCompanionKey(const char* key) {
+    for (const char* name : {"KMFilters", "sidecars", "iofilters"}) {
+        if (strcmp(key, name) == 0) {
+            return true;
+        }
+    }
+    const std::string_view text = key;
+    return text.starts_with("hrb.snap.") || text.starts_with("hrb.running.point");
+}
+
+bool HasLineEnd(const char* text) {
+    return strpbrk(text, "\r\n") != nullptr;
+}
+
+char* CopyOrNull(const char* text) {
+    return text != nullptr ? UtilSafeStrdup0(text) : nullptr;
+}
+
+}  // namespace
+
+Descriptor* DescriptorNew(const char* path) {
+    auto* descriptor = new Descriptor();
+    descriptor->fileName = UtilSafeStrdup0(path);
+    descriptor->logName = DiskLibSanitizeFileName(path);
+    descriptor->encoding = static_cast<uint32_t>(STRING_ENCODING_UNKNOWN);
+    descriptor->ddb = DDBCreate();
+    FileIO_Invalidate(&descriptor->lockFile);
+    return descriptor;
+}
+
+void DescriptorFree(Descriptor* descriptor) {
+    if (descriptor == nullptr) {
+        return;
+    }
+    if (descriptor->lockFile.path != nullptr) {
+        FileIO_Unlock(&descriptor->lockFile);
+        FileIO_Cleanup(&descriptor->lockFile);
+    }
+    if (descriptor->objectOpen) {
+        ObjLib_Close(&descriptor->objectHandle);
+    }
+    for (int32_t i = 0; i < descriptor->numExtents; i++) {
+        free(descriptor->extents[i].text);
+    }
+    free(descriptor->extents);
+    for (char* text : {descriptor->fileName, descriptor->logName, descriptor->parentFileNameHint,
+                       descriptor->changeTrackPath}) {
+        free(text);
+    }
+    DDBDestroy(descriptor->ddb);
+    CryptoSector_CipherCtxRelease(descriptor->cipher);
+    KeySafe_Destroy(descriptor->keySafe);
+    KeySafe_Destroy(descriptor->descriptorKeySafe);
+    delete descriptor;
+}
+
+std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descriptor* source,
+                                                                  bool keepCompanions) {
+    std::unique_ptr<Descriptor, void (*)(Descriptor*)> copy(DescriptorNew(source->fileName),
+                                                            DescriptorFree);
+    copy->encoding = source->encoding;
+    copy->encodingExplicit = source->encodingExplicit;
+    copy->embeddedOffset = source->embeddedOffset;
+    copy->embeddedSize = source->embeddedSize;
+    copy->type = source->type;
+    copy->changed = source->changed;
+    copy->version = source->version;
+    copy->CID = source->CID;
+    copy->parentCID = source->parentCID;
+    copy->keyID = source->keyID;
+    copy->parentFileNameHint = CopyOrNull(source->parentFileNameHint);
+    copy->createType = source->createType;
+    for (const DDBEntry* entry = source->ddb->entries; entry != nullptr; entry = entry->next) {
+        if (keepCompanions || !IsCompanionKey(entry->key)) {
+            DDBSet(copy->ddb, entry->key, "%s", entry->value);
+        }
+    }
+    copy->numExtents = source->numExtents;
+    copy->extents = static_cast<DescriptorExtent*>(
+        UtilSafeCalloc0(source->numExtents + 1, sizeof(DescriptorExtent)));
+    for (int32_t i = 0; i < source->numExtents; i++) {
+        copy->extents[i] = source->extents[i];
+        copy->extents[i].text = CopyOrNull(source->extents[i].text);
+    }
+    return copy;
+}
+
+DiskLibError DescriptorDuplicate(const Descriptor* descriptor, Descriptor** copy) {
+    *copy = DescriptorCopy(descriptor, false).release();
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DescriptorExtractExtentName(const char* text, char** name) {
+    const char* first = strchr(text, '"');
+    const char* last = strrchr(text, '"');
+    if (first == nullptr || first == last) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to parse %s quote in extent line.",
+                    first == nullptr ? "first" : "last");
+        return DISKLIB_INVALIDDISK;
+    }
+    *name = UtilSafeStrdup0(std::string(first + 1, last).c_str());
+    return DISKLIB_SUCCESS;
+}
+
+bool DescriptorIsValueStorable(const char* value) {
+    // Room for the longest key that a text stands behind, with quotes.
+    constexpr size_t frame = sizeof "parentFileNameHint=\"\"\n";
+    return !HasLineEnd(value) && strlen(value) + frame <= descriptorLineLimit;
+}
+
+bool DescriptorIsEntryStorable(const char* key, const char* value) {
+    constexpr size_t frame = sizeof "ddb. = \"\"\n" - 1;
+    return *key != '\0' && !HasLineEnd(key) && strchr(key, '=') == nullptr && !HasLineEnd(value) &&
+           strcasecmp(key, "createType") != 0 && strcasecmp(key, "parentFileName") != 0 &&
+           strlen(key) + strlen(value) + frame <= descriptorLineLimit;
+}
+
+DiskLibError DescriptorOpenObject(const char* path, ObjHandle* handle, uint64_t* size) {
+    ObjOpenParams params = {};
+    params.objectID = path;
+    params.openFlags = FILEIO_OPEN_ACCESS_READ;
+    params.ioManager = "Simple";
+    params.objClass = OBJ_CLASS_VDISK;
+    ObjLibError error = ObjLib_Open(&params, handle);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "failed to open '%s' with flags %#x: %s", path,
+                    params.openFlags, ObjLib_Err2String(error));
+        return DiskLib_MakeErrorFromObj(error);
+    }
+    error = ObjLib_GetSize(*handle, size);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to get file size: %s", ObjLib_Err2String(error));
+        ObjLib_Close(handle);
+    }
+    return DiskLib_MakeErrorFromObj(error);
+}

@@ -1,0 +1,243 @@
+// Finding out what kind of disk a file is, and opening it accordingly.
+#include <cstdio>
+#include <cstring>
+
+#include "base/hostType.h"
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/descriptorLegacyInt.h"
+#include "disk/descriptorTextInt.h"
+#include "extent/sparseUtil.h"
+#include "io/file.h"
+#include "object/keySafe.h"
+#include "platform/crypto.h"
+#include "platform/cryptoKey.h"
+#include "platform/cryptoKeyedHash.h"
+#include "system/utilSleep.h"
+
+namespace {
+
+constexpr uint32_t lockRetryPause = 300000;       // microseconds
+constexpr uint64_t detectionLimit = 1024 * 1024;  // a text says what it is within that
+
+// Takes the lock of the descriptor's file, which stands for the whole link. It is held until the
+// descriptor is freed.
+DiskLibError Lock(Descriptor* descriptor, DiskLibOpenFlags flags) {
+    const uint32_t access = DiskLibFlagsToObjFlags(flags) | FILEIO_OPEN_ACCESS_READ;
+    uint32_t retries = (flags & OPEN_NO_LOCK_RETRY) != 0 ? 0 : diskLibMiscOptions.lockRetries;
+    for (;;) {
+        FileIO_Init(&descriptor->lockFile, descriptor->fileName);
+        const FileIOResult result = FileIO_Lock(&descriptor->lockFile, access);
+        if (result == FILEIO_SUCCESS) {
+            return DISKLIB_SUCCESS;
+        }
+        const DiskLibError error = DiskLib_MakeErrorFromFileIO(result);
+        FileIO_Cleanup(&descriptor->lockFile);
+        FileIO_Invalidate(&descriptor->lockFile);
+        if (result != FILEIO_LOCK_FAILED || retries-- == 0) {
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to lock descriptor file %s: %s",
+                        descriptor->logName, DiskLib_Err2String(error));
+            return error;
+        }
+        Util_Usleep(lockRetryPause);
+    }
+}
+
+bool IsNormalText(ObjHandle handle, uint64_t size) {
+    const auto lines = DescriptorLinesOfObject(handle, 0, std::min(size, detectionLimit));
+    std::string line;
+    while (lines->Next(&line)) {
+        if (DescriptorIsMeaningful(line)) {
+            int version = 0;
+            return sscanf(line.c_str(), "version=%d", &version) == 1;
+        }
+    }
+    return false;
+}
+
+bool IsPackage(ObjHandle handle, uint64_t offset, uint64_t size) {
+    return DiskLibOk(DescriptorReadPackage(handle, offset, size, nullptr, nullptr));
+}
+
+// Reads what the open file is. Images of other makers and of the hypervisor's volumes are not known
+// here yet and count as no disk.
+DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
+    const ObjHandle handle = descriptor->objectHandle;
+    if (IsNormalText(handle, size)) {
+        descriptor->type = DESCRIPTOR_NORMAL;
+        return DISKLIB_SUCCESS;
+    }
+    bool fileForm = false;
+    if (DescriptorIsLegacyText(handle, size, &fileForm)) {
+        descriptor->type = DESCRIPTOR_LEGACY;
+        return DISKLIB_SUCCESS;
+    }
+    if (SparseExtentIsLegacyExtent(handle, nullptr, nullptr)) {
+        descriptor->type = DESCRIPTOR_LEGACY_COW;
+        return DISKLIB_SUCCESS;
+    }
+    if (SparseExtentIsSparseExtent(handle, 0, nullptr, 0, &descriptor->embeddedOffset,
+                                   &descriptor->embeddedSize, nullptr)) {
+        if (descriptor->embeddedOffset == 0) {
+            descriptor->type = DESCRIPTOR_SPARSE_WITHOUT;
+            return DISKLIB_SUCCESS;
+        }
+        // The whole area is overwritten when the descriptor changes.
+        if (!SparseExtentIsDescriptorAreaValid(handle)) {
+            return DISKLIB_INVALIDDISK;
+        }
+        descriptor->type = IsPackage(handle, descriptor->embeddedOffset, descriptor->embeddedSize)
+                               ? DESCRIPTOR_ENCRYPTED
+                               : DESCRIPTOR_NORMAL;
+        return DISKLIB_SUCCESS;
+    }
+    if (IsPackage(handle, 0, size)) {
+        descriptor->type = DESCRIPTOR_ENCRYPTED;
+        descriptor->embeddedSize = size;
+        return DISKLIB_SUCCESS;
+    }
+    DISKLIB_LOG(logError, "DSCPTR", "Unknown descriptor content.");
+    return DISKLIB_INVALIDDISK;
+}
+
+DiskLibError OpenAndDetect(Descriptor* descriptor) {
+    const char* path = descriptor->fileName;
+    const char* at = strchr(path, '@');
+    if (at != nullptr && strchr(at, ':') != nullptr) {
+        DISKLIB_LOG(logError, "DSCPTR", "Network block devices are not supported.");
+        return DISKLIB_NOTSUPPORTED;
+    }
+    if (strstr(path, "://") != nullptr && ObjLib_IsFile(path)) {
+        DISKLIB_LOG(logError, "DSCPTR", "Attempt to open non-existent plugin '%s'.",
+                    descriptor->logName);
+        return DISKLIB_FILENOTFOUND;
+    }
+    uint64_t size = 0;
+    DiskLibError error = DescriptorOpenObject(path, &descriptor->objectHandle, &size);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    descriptor->objectOpen = true;
+    if (size == 0) {
+        DISKLIB_LOG(logError, "DSCPTR",
+                    "Cannot open disk descriptor \"%s\" because it is an empty file. If this is in "
+                    "the context of s/xglidora, it is most likely because the workflow initially "
+                    "creates empty destination disk descriptor files as placeholders.",
+                    descriptor->logName);
+        return DISKLIB_INVALIDDISK;
+    }
+    error = Detect(descriptor, size);
+    if (DiskLibOk(error)) {
+        DISKLIB_LOG(logDetail, "DSCPTR", "Opened '%s' (descriptor type '%d').", descriptor->logName,
+                    descriptor->type);
+    }
+    return error;
+}
+
+DiskLibError ParseNormal(Descriptor* descriptor, const DiskLibOpenParam* request,
+                         DiskLibDataKeys* keys) {
+    const uint64_t size = descriptor->embeddedOffset != 0 ? descriptor->embeddedSize : UINT64_MAX;
+    uint64_t fileSize = 0;
+    ObjLib_GetSize(descriptor->objectHandle, &fileSize);
+    const auto lines =
+        DescriptorLinesOfObject(descriptor->objectHandle, descriptor->embeddedOffset,
+                                std::min(size, fileSize - descriptor->embeddedOffset));
+    return DescriptorParse(lines.get(), descriptor, request->flags, request->cryptoParams, keys);
+}
+
+DiskLibError ParseEncrypted(Descriptor* descriptor, const DiskLibOpenParam* request,
+                            DiskLibDataKeys* keys) {
+    if (request->cryptoParams == nullptr) {
+        return DISKLIB_NEEDKEY;
+    }
+    std::string data;
+    DiskLibError error =
+        DescriptorReadPackage(descriptor->objectHandle, descriptor->embeddedOffset,
+                              descriptor->embeddedSize, &descriptor->descriptorKeySafe, &data);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if (KeySafe_Unlock(nullptr, descriptor->descriptorKeySafe, request->cryptoParams) !=
+        KEYSAFE_ERROR_SUCCESS) {
+        Log("DISKLIB-DSCPTR:%s: Failed to unlock key safe.\n", __func__);
+        return DISKLIB_NEEDKEY;
+    }
+    CryptoKey* keyText = nullptr;
+    error = DescriptorGetKeyFromKeySafe(descriptor->descriptorKeySafe, &keyText);
+    const OwnedCryptoKey key(keyText);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    uint8_t* plain = nullptr;
+    size_t length = 0;
+    if (CryptoKey_DecryptWithMAC(key.get(), CryptoKeyedHash_HMAC_SHA1, data.data(), data.size(),
+                                 &plain, &length) != CRYPTO_ERROR_SUCCESS) {
+        Log("DISKLIB-DSCPTR:%s: Failed to decrypt crypto key with MAC.\n", __func__);
+        return DISKLIB_NEEDSREPAIR;
+    }
+    const auto lines = DescriptorLinesOfText({reinterpret_cast<const char*>(plain), length});
+    error = DescriptorParse(lines.get(), descriptor, request->flags, request->cryptoParams, keys);
+    Crypto_Free(plain, length);
+    return error;
+}
+
+DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
+                        DiskLibDataKeys* keys, Extent** extents) {
+    DiskLibError error = DISKLIB_SUCCESS;
+    switch (descriptor->type) {
+        case DESCRIPTOR_NORMAL:
+            error = ParseNormal(descriptor, request, keys);
+            break;
+        case DESCRIPTOR_ENCRYPTED:
+            error = ParseEncrypted(descriptor, request, keys);
+            break;
+        case DESCRIPTOR_LEGACY:
+            error = DescriptorParseLegacy(descriptor);
+            break;
+        case DESCRIPTOR_LEGACY_COW:
+            ObjLib_Close(&descriptor->objectHandle);
+            descriptor->objectOpen = false;
+            return DescriptorOpenLegacyCOW(descriptor, request, extents);
+        default:
+            return DISKLIB_INVALIDDISK;
+    }
+    ObjLib_Close(&descriptor->objectHandle);
+    descriptor->objectOpen = false;
+    if (DiskLibOk(error) && extents != nullptr) {
+        error = DescriptorOpenExtents(descriptor, request->flags, request->aioMgrName, 0, extents);
+    }
+    return error;
+}
+
+}  // namespace
+
+DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys,
+                            Descriptor** result, Extent** extents) {
+    std::unique_ptr<Descriptor, void (*)(Descriptor*)> descriptor(DescriptorNew(request->fileName),
+                                                                  DescriptorFree);
+    DISKLIB_LOG(logDetail + 1, "DSCPTR", "Opening '%s': flags \"0x%08x\"", descriptor->logName,
+                request->flags);
+    // Locked before it is read: what is read then stays true.
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (extents != nullptr && !HostType_OSIsMlb() && ObjLib_IsFile(request->fileName) &&
+        File_Exists(request->fileName)) {
+        error = Lock(descriptor.get(), request->flags);
+    }
+    if (DiskLibOk(error)) {
+        error = OpenAndDetect(descriptor.get());
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to open: %s", DiskLib_Err2String(error));
+        }
+    }
+    if (DiskLibOk(error) && (request->flags & OPEN_DESCRIPTOR_ONLY) == 0) {
+        error = OpenByType(descriptor.get(), request, keys, extents);
+        if (!DiskLibOk(error)) {
+            DiskLibSetLastBrokenFile(request->fileName);
+        }
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    *result = descriptor.release();
+    return DISKLIB_SUCCESS;
+}

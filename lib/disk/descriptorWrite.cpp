@@ -1,0 +1,444 @@
+// Writing descriptors to their files.
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "base/hostType.h"
+#include "base/owned.h"
+#include "base/strUtil.h"
+#include "base/unicode.h"
+#include "base/util.h"
+#include "disk/descriptorTextInt.h"
+#include "io/file.h"
+#include "object/keySafe.h"
+#include "system/err.h"
+#include "system/stdIO.h"
+#include "system/utilSleep.h"
+
+namespace {
+
+constexpr uint32_t lockRetryPause = 300000;  // microseconds
+
+DiskLibError SystemError() {
+    return DiskLib_MakeErrorFromSystem(errno != 0 ? errno : EIO);
+}
+
+DiskLibError Fail(const char* what, const char* path, FileIOResult result) {
+    const DiskLibError error = DiskLib_MakeErrorFromFileIO(result);
+    Log("DISKLIB-DSCPTR: Failed to %s '%s': %s\n", what, path, DiskLib_Err2String(error));
+    return error;
+}
+
+// Rewrites the open file in place, so that a reader sees the old text or the new one: first room
+// that is really there, then the text with a NUL that ends it, then the cut.
+DiskLibError DirectWrite(const char* path, const std::string& text, FileIODescriptor* file) {
+    const int64_t size = FileIO_GetSize(file);
+    const uint64_t length = text.size();
+    if (size > 0 && static_cast<uint64_t>(size) < length) {
+        const std::string room(length - size, '\0');
+        FileIOResult result = FileIO_Pwrite(file, room.data(), room.size(), size);
+        if (result == FILEIO_SUCCESS) {
+            result = FileIO_Sync(file);
+        }
+        if (result != FILEIO_SUCCESS) {
+            const DiskLibError error = Fail("extend descriptor", path, result);
+            FileIO_Truncate(file, size);
+            return error;
+        }
+    }
+    const bool longer = size < 0 || static_cast<uint64_t>(size) > length;
+    FileIOResult result = FileIO_Pwrite(file, text.c_str(), length + (longer ? 1 : 0), 0);
+    if (result == FILEIO_SUCCESS && longer) {
+        result = FileIO_Sync(file);
+        if (result == FILEIO_SUCCESS && !FileIO_Truncate(file, length)) {
+            result = FILEIO_ERROR;
+        }
+    }
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Sync(file);
+    }
+    return result == FILEIO_SUCCESS ? DISKLIB_SUCCESS : Fail("update descriptor", path, result);
+}
+
+// Puts a new file in the place of the old one. FALSE when this didn't work and the old text stands.
+bool AtomicWrite(const char* path, const std::string& text, FileIODescriptor* file) {
+    FileIODescriptor temporary;
+    FileIO_Invalidate(&temporary);
+    FileIOResult result = FileIO_AtomicTempFile(file, &temporary);
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Pwrite(&temporary, text.data(), text.size(), 0);
+    }
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Sync(&temporary);
+    }
+    const bool done =
+        result == FILEIO_SUCCESS && FileIO_AtomicUpdateEx(&temporary, file, false) == 1;
+    if (!done) {
+        DISKLIB_LOG(logInfo, "DSCPTR", "Error while updating descriptor file '%s': %s", path,
+                    Err_ErrString());
+    }
+    if (FileIO_IsValid(&temporary)) {
+        FileIO_CloseAndUnlink(&temporary);
+    }
+    return done;
+}
+
+DiskLibError WriteEmbedded(const DescriptorTarget& target, const std::string& text,
+                           FileIODescriptor* file) {
+    std::string region = text;
+    region.resize(target.embeddedSize);
+    FileIOResult result = FileIO_Pwrite(file, region.data(), region.size(), target.embeddedOffset);
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Sync(file);
+    }
+    return result == FILEIO_SUCCESS ? DISKLIB_SUCCESS
+                                    : Fail("update embedded descriptor", target.path, result);
+}
+
+bool SameText(const char* a, const char* b) {
+    return a == nullptr || b == nullptr ? a == b : strcmp(a, b) == 0;
+}
+
+// Whether both would be written alike.
+bool SaysTheSame(const Descriptor* a, const Descriptor* b) {
+    if (a->CID != b->CID || a->parentCID != b->parentCID || a->keyID != b->keyID ||
+        a->createType != b->createType || a->numExtents != b->numExtents ||
+        a->version != b->version || !SameText(a->parentFileNameHint, b->parentFileNameHint) ||
+        !SameText(a->changeTrackPath, b->changeTrackPath) || !DDBCompare(a->ddb, b->ddb)) {
+        return false;
+    }
+    for (int32_t i = 0; i < a->numExtents; i++) {
+        const DescriptorExtent& x = a->extents[i];
+        const DescriptorExtent& y = b->extents[i];
+        if (x.type != y.type || x.access != y.access || x.size != y.size ||
+            !SameText(x.text, y.text)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Whether another process, for which this one waited, has written the same already.
+bool IsUpToDate(const DescriptorTarget& target) {
+    if (target.skipIfSame == nullptr) {
+        return false;
+    }
+    DiskLibOpenParam request = {};
+    request.fileName = target.path;
+    request.flags = OPEN_RDONLY | OPEN_NOIO;
+    Descriptor* stored = nullptr;
+    if (!DiskLibOk(DescriptorOpen(&request, nullptr, &stored, nullptr))) {
+        return false;
+    }
+    const bool same = SaysTheSame(stored, target.skipIfSame);
+    DescriptorFree(stored);
+    return same;
+}
+
+// Opens the file for writing, waiting for locks that others hold on the hypervisor's volumes.
+DiskLibError OpenForWriting(const DescriptorTarget& target, FileIODescriptor* file,
+                            bool* upToDate) {
+    uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
+    if (HostType_OSIsMlb()) {
+        access |= FILEIO_OPEN_ACCESS_LOCK;
+    }
+    FileIOResult result = FileIO_Open(file, target.path, access, FILEIO_OPEN);
+    for (uint32_t left = diskLibMiscOptions.lockRetries; result == FILEIO_LOCK_FAILED && left > 0;
+         left--) {
+        DISKLIB_LOG(logInfo, "DSCPTR", "Descriptor file '%s' is locked (retries left %u/%d).",
+                    target.path, left, diskLibMiscOptions.lockRetries);
+        Util_Usleep(lockRetryPause);
+        if (IsUpToDate(target)) {
+            DISKLIB_LOG(logInfo, "DSCPTR",
+                        "Descriptor file '%s' up-to-date. Skip updating it again.", target.path);
+            *upToDate = true;
+            return DISKLIB_SUCCESS;
+        }
+        result = FileIO_Open(file, target.path, access, FILEIO_OPEN);
+    }
+    if (result == FILEIO_SUCCESS) {
+        return DISKLIB_SUCCESS;
+    }
+    const DiskLibError error = Fail("open descriptor for writing", target.path, result);
+    if (result == FILEIO_LOCK_FAILED) {
+        DiskLibGatherFileLockInfo(target.path, nullptr);
+    }
+    return error;
+}
+
+// --- What to write
+
+bool NamesObject(const DescriptorExtent& extent) {
+    if (extent.text == nullptr || strchr(extent.text, '"') == nullptr) {
+        return false;
+    }
+    char* name = nullptr;
+    if (!DiskLibOk(DescriptorExtractExtentName(extent.text, &name))) {
+        return false;
+    }
+    return !ObjLib_IsFile(Owned<char>(name).get());
+}
+
+bool HasObjectExtent(const Descriptor* descriptor) {
+    for (int32_t i = 0; i < descriptor->numExtents; i++) {
+        if (NamesObject(descriptor->extents[i])) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool Has(const Descriptor* descriptor, const char* key) {
+    return Owned<char>(DDBGet(descriptor->ddb, key)) != nullptr;
+}
+
+// The lowest version whose readers understand what the descriptor holds.
+DiskLibError UpdateVersion(Descriptor* descriptor) {
+    int32_t version = 1;
+    if (descriptor->version == 7) {
+        uint32_t objectVersion = 0;
+        if (ObjLib_GetObjTypeVersion(descriptor->fileName, nullptr, &objectVersion) !=
+                OBJLIB_SUCCESS ||
+            objectVersion != 2) {
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to update the descriptor version of '%s'.",
+                        descriptor->logName);
+            return DISKLIB_INVAL;
+        }
+        version = 7;
+    } else if (Has(descriptor, "logicalSectorSize") || Has(descriptor, "physicalSectorSize")) {
+        version = 6;
+    } else if (Has(descriptor, "iofilters") || Has(descriptor, "iofilters.copy") ||
+               Has(descriptor, "sidecars")) {
+        version = 5;
+    } else if (descriptor->version == 4 ||
+               (descriptor->version > 4 && HasObjectExtent(descriptor))) {
+        version = 4;
+    } else if (descriptor->changeTrackPath != nullptr) {
+        version = 3;
+    } else if (descriptor->type == DESCRIPTOR_ENCRYPTED) {
+        version = 2;
+    }
+    descriptor->version = version;
+    return DISKLIB_SUCCESS;
+}
+
+DescriptorTarget TargetOf(const Descriptor* descriptor, bool create, bool skipIfSame) {
+    DescriptorTarget target = {};
+    target.path = descriptor->fileName;
+    target.embeddedOffset = descriptor->embeddedOffset;
+    target.embeddedSize = descriptor->embeddedSize;
+    target.create = create;
+    target.directWrite = descriptor->directWrite;
+    target.skipIfSame = skipIfSame ? descriptor : nullptr;
+    return target;
+}
+
+DiskLibError WriteNormal(Descriptor* descriptor, bool create, bool skipIfSame) {
+    std::string text;
+    const DiskLibError error = DescriptorCompose(descriptor, &text);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose descriptor '%s': %s",
+                    descriptor->logName, DiskLib_Err2String(error));
+        return error;
+    }
+    return DescriptorWriteFromBuffer(TargetOf(descriptor, create, skipIfSame), text);
+}
+
+DiskLibError WriteEncrypted(Descriptor* descriptor, bool create) {
+    if (descriptor->descriptorKeySafe == nullptr) {
+        DISKLIB_LOG(logError, "DSCPTR", "Key safe required (forbids NOIO).");
+        return DISKLIB_RDONLY;
+    }
+    std::string text;
+    DiskLibError error = DescriptorCompose(descriptor, &text);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose normal descriptor: %s",
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    DescriptorNoIOInfo info = {};
+    const Owned<char> adapter(DDBGet(descriptor->ddb, "adapterType"));
+    if (adapter != nullptr) {
+        memcpy(info.adapterType, adapter.get(),
+               std::min(strlen(adapter.get()), sizeof info.adapterType));
+    }
+    info.virtualHWVersion = 3;
+    DDBGetUint32(descriptor->ddb, "virtualHWVersion", &info.virtualHWVersion);
+    info.CID = descriptor->CID;
+    std::string package;
+    error = DescriptorFileEncrypt(text, info, descriptor->descriptorKeySafe, &package);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to encrypt descriptor: %s",
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    return DescriptorWriteFromBuffer(TargetOf(descriptor, create, false), package);
+}
+
+// An old text description keeps all its lines but those with the versions, which go to its end.
+DiskLibError WriteLegacyText(const Descriptor* descriptor) {
+    FILE* stream = fopen(descriptor->fileName, "re");
+    if (stream == nullptr) {
+        return SystemError();
+    }
+    std::string text;
+    StdIOStatus status = StdIO_Success;
+    for (;;) {
+        char* buffer = nullptr;
+        size_t length = 0;
+        status = StdIO_ReadNextLine(stream, &buffer, descriptorLineLimit, &length);
+        const Owned<char> line(buffer);
+        if (status != StdIO_Success) {
+            break;
+        }
+        int ignored = 0;
+        if (sscanf(line.get(), "#vm|VERSION %d", &ignored) != 1 &&
+            sscanf(line.get(), "#vm|TOOLSVERSION %d", &ignored) != 1) {
+            text.append(line.get(), length);
+            text += '\n';
+        }
+    }
+    const int readError = errno;
+    fclose(stream);
+    if (status != StdIO_EOF) {  // what was read is not the whole file
+        return DiskLib_MakeErrorFromSystem(readError != 0 ? readError : EIO);
+    }
+    const auto append = [&](const char* name, const char* key) {
+        const Owned<char> value(DDBGet(descriptor->ddb, key));
+        if (value != nullptr) {
+            text += std::string("#vm|") + name + ' ' + value.get() + '\n';
+        }
+    };
+    append("VERSION", "virtualHWVersion");
+    append("TOOLSVERSION", "toolsVersion");
+    return DescriptorWriteFromBuffer(TargetOf(descriptor, false, false), text);
+}
+
+// Old images keep what describes them in the headers of their extents.
+DiskLibError WriteLegacyEmbedded(const Descriptor* descriptor, Extent* extents) {
+    DiskLibLegacyInfo info = {};
+    const DDB* ddb = descriptor->ddb;
+    info.numMembers = static_cast<uint32_t>(descriptor->numExtents);
+    info.CID = descriptor->CID;
+    DDBGetUint32(ddb, "toolsVersion", &info.toolsVersion);
+    const Owned<char> adapter(DDBGet(ddb, "adapterType"));
+    info.adapterType =
+        adapter != nullptr ? DiskLibStr2AdapterType(adapter.get()) : DISKLIB_ADAPTER_NONE;
+    info.hasParent =
+        descriptor->parentFileNameHint != nullptr && *descriptor->parentFileNameHint != '\0';
+    bool complete = DDBGetUint32(ddb, "virtualHWVersion", &info.virtualHWVersion);
+    if (info.hasParent) {
+        info.parentCID = descriptor->parentCID;
+        info.parentFileName = descriptor->parentFileNameHint;
+    } else {
+        complete = DDBGetUint32(ddb, "geometry.cylinders", &info.geometry.cylinders) &&
+                   DDBGetUint32(ddb, "geometry.heads", &info.geometry.heads) &&
+                   DDBGetUint32(ddb, "geometry.sectors", &info.geometry.sectors) && complete;
+    }
+    if (!complete) {
+        Warning("DISKLIB-DSCPTR: %s: Attempt to write incomplete descriptor cancelled.\n",
+                __func__);
+        return DISKLIB_SUCCESS;
+    }
+    for (Extent* extent = extents; extent != nullptr; extent = extent->next) {
+        const DiskLibError error = extent->interface->SetLegacyInfo(extent, &info);
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to set legacy info: %s",
+                        DiskLib_Err2String(error));
+            return error;
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError WriteByType(Descriptor* descriptor, Extent* extents, bool create, bool skipIfSame) {
+    switch (descriptor->type) {
+        case DESCRIPTOR_NORMAL:
+            return WriteNormal(descriptor, create, skipIfSame);
+        case DESCRIPTOR_ENCRYPTED:
+            return WriteEncrypted(descriptor, create);
+        case DESCRIPTOR_LEGACY:
+            return WriteLegacyText(descriptor);
+        case DESCRIPTOR_LEGACY_COW:
+        case DESCRIPTOR_LEGACY_GARN:
+        case DESCRIPTOR_LEGACY_GARN_SPARSE:
+        case DESCRIPTOR_LEGACY_GARN_RDM:
+            return WriteLegacyEmbedded(descriptor, extents);
+        case DESCRIPTOR_SPARSE_WITHOUT:
+            return DISKLIB_INVALIDDISK;
+        default:  // images of other makers have nothing to write to
+            return DISKLIB_SUCCESS;
+    }
+}
+
+DiskLibError Write(Descriptor* descriptor, Extent* extents, bool create, bool skipIfSame) {
+    if (!descriptor->changed) {
+        return DISKLIB_SUCCESS;
+    }
+    DiskLibError error = UpdateVersion(descriptor);
+    if (DiskLibOk(error)) {
+        error = WriteByType(descriptor, extents, create, skipIfSame);
+    }
+    if (DiskLibOk(error)) {
+        descriptor->changed = false;
+    }
+    return error;
+}
+
+}  // namespace
+
+DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std::string& text) {
+    const bool embedded = target.embeddedOffset != 0;
+    if (embedded && text.size() > target.embeddedSize) {
+        DISKLIB_LOG(logError, "DSCPTR",
+                    "Descriptor file (%zu bytes) is longer than embedded descriptor size (%lu).",
+                    text.size(), target.embeddedSize);
+        return DISKLIB_INVAL;
+    }
+    bool created = false;
+    if (target.create) {
+        const DiskLibError error = DiskLibCreateFile(target.path, target.hintFile, false);
+        created = DiskLibOk(error);
+        if (!created && error != DISKLIB_FILEEXISTS) {
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to create descriptor file '%s': %s",
+                        target.path, DiskLib_Err2String(error));
+            return error;
+        }
+    }
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    bool upToDate = false;
+    DiskLibError error = OpenForWriting(target, &file, &upToDate);
+    if (!DiskLibOk(error) || upToDate) {
+        if (created) {
+            File_Unlink(target.path);
+        }
+        return error;
+    }
+    if (embedded) {
+        error = WriteEmbedded(target, text, &file);
+    } else if (target.directWrite || !AtomicWrite(target.path, text, &file)) {
+        error = DirectWrite(target.path, text, &file);
+    }
+    const FileIOResult closed = FileIO_Close(&file);
+    if (DiskLibOk(error) && closed != FILEIO_SUCCESS) {
+        error = Fail("close descriptor", target.path, closed);
+    }
+    if (!DiskLibOk(error) && created) {
+        File_Unlink(target.path);
+    }
+    return error;
+}
+
+DiskLibError DescriptorWrite(Descriptor* descriptor, Extent* extents, bool create) {
+    return Write(descriptor, extents, create, false);
+}
+
+DiskLibError DescriptorWriteCompareDDB(Descriptor* descriptor, Extent* extents) {
+    return Write(descriptor, extents, false, true);
+}
+
+DiskLibError DescriptorWriteFromDescriptor(Descriptor* descriptor) {
+    return WriteNormal(descriptor, true, false);
+}
