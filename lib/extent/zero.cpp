@@ -1,0 +1,121 @@
+// Runs of sectors without storage: they read as zeros, and what is written to them is dropped.
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "base/iov.h"
+#include "base/util.h"
+#include "disk/diskLinkInt.h"
+#include "extent/extentInt.h"
+#include "object/objLib.h"
+
+namespace {
+
+struct ZeroExtent : Extent {
+    std::string backingFile;  // of an extent that this one stands in for
+};
+
+DiskLibError Open(const ExtentOpenParams* params, const char* text, const char*,
+                  CryptoSectorCipherCtx*, Extent** result) {
+    auto* extent = new ZeroExtent();
+    extent->interface = &zeroExtentInterface;
+    extent->params = *params;
+    const char* first = text != nullptr ? strchr(text, '"') : nullptr;
+    const char* last = text != nullptr ? strrchr(text, '"') : nullptr;
+    if (first != last) {
+        extent->backingFile.assign(first + 1, last);
+        Log("DISKLIB-ZERO  :%s:  backingFile='%s'\n", __func__, extent->backingFile.c_str());
+    }
+    *result = extent;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError Close(Extent* extent) {
+    delete static_cast<ZeroExtent*>(extent);
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
+    return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
+                                    flags);
+}
+
+DiskLibError DoRWv(Extent*, DiskLink*, DiskChain*, IOVector* piece,
+                   DiskLinkCompletionRecord* record, uint32_t) {
+    if (piece->read) {
+        IOV_Zero(piece);
+    } else {
+        Log("DISKLIB-ZERO  : Writing to Zero extent!\n");
+    }
+    DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+    return DISKLIB_ASYNC;
+}
+
+DiskLibError WriteDescriptorLine(const DiskLibExtentCreateParam*, const char*, char** line) {
+    *line = UtilSafeStrdup0("ZERO\n");
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError GetInfo(Extent* extent, ExtentInfo** result) {
+    const std::string& name = static_cast<ZeroExtent*>(extent)->backingFile;
+    auto* info = static_cast<ExtentInfo*>(UtilSafeCalloc0(1, sizeof(ExtentInfo)));
+    info->fileName = UtilSafeStrdup0(name.c_str());
+    info->type = EXTENT_ZERO;
+    info->objParams = static_cast<ObjExtParams*>(UtilSafeCalloc0(1, sizeof(ObjExtParams)));
+    if (name.empty() ||
+        ObjLib_GetObjType(name.c_str(), &info->objParams->objType) != OBJLIB_SUCCESS) {
+        info->objParams->objType = OBJ_TYPE_FILE;
+    }
+    *result = info;
+    return DISKLIB_SUCCESS;
+}
+
+bool Wait(Extent*) {
+    return false;
+}
+
+DiskLibError GetSpaceUsedInfo(Extent*, ExtentSpaceUsed* used) {
+    *used = {};
+    return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+extern const ExtentInterface zeroExtentInterface = {
+    .name = "Zero",
+    .Open = Open,
+    .Close = Close,
+    .RWv = RWv,
+    .DoRWv = DoRWv,
+    .IsCreateParamValid = DoNothingExtentIsCreateParamValid,
+    .CreateSpaceRequired = DoNothingExtentCreateSpaceRequired,
+    .Create = DoNothingExtentCreate,
+    .WriteDescriptorLine = WriteDescriptorLine,
+    .GetExtentLine = DoNothingExtentGetExtentLine,
+    .EmbeddedDescriptorOffset = DoNothingExtentEmbeddedDescriptorOffset,
+    .GetInfo = GetInfo,
+    .SetInfo = DoNothingExtentSetInfo,
+    .GetFragmentation = DoNothingExtentGetFragmentation,
+    .Defragment = DoNothingExtentDefragment,
+    .Shrink = DoNothingExtentShrink,
+    .GetWorkNeeded = DoNothingExtentGetWorkNeeded,
+    .Check = DoNothingExtentCheck,
+    .Repair = DoNothingExtentRepair,
+    .CheckResultsFree = DoNothingExtentCheckResultsFree,
+    .GetLegacyInfo = DoNothingExtentGetLegacyInfo,
+    .SetLegacyInfo = DoNothingExtentSetLegacyInfo,
+    .Wait = Wait,
+    .SetPerformanceHint = DoNothingExtentSetPerformanceHint,
+    .Periodic = DoNothingExtentPeriodic,
+    .InvalidateSectorChunks = DoNothingExtentInvalidateSectorChunks,
+    .GetAllocatedSectorChunks = DoNothingExtentGetAllocatedSectorChunks,
+    .DiffAllocatedSectorChunks = DoNothingExtentDiffAllocatedSectorChunks,
+    .SyncData = DoNothingExtentSyncData,
+    .GetSize = nullptr,
+    .GetSpaceUsedInfo = GetSpaceUsedInfo,
+    .CloneFileCopy = DoNothingExtentCloneFileCopy,
+    .ShrinkCancel = DoNothingExtentShrinkCancel,
+    .Unmap = DoNothingExtentUnmap,
+    .GetUnmapInfo = DoNothingGetUnmapInfo,
+};
