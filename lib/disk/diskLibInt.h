@@ -17,6 +17,7 @@ struct DynArray;
 struct HashTable;
 struct IOVector;
 struct KeySafeUserRing;
+struct ObjCreateParams;
 
 // An open disk. The pointers to companions belong to companionHooks.h.
 struct DiskLibHandleInt {
@@ -177,6 +178,9 @@ DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, DiskLibProgressFunc pro
                               void* progressData);
 // Of member `number` of an old disk; the first has the path itself.
 char* DiskLibLegacyExtentName(const char* path, uint32_t number);
+// A new object, with the permissions that the options ask for; of `replace`, an existing one loses
+// its contents. The object's id may change.
+DiskLibError DiskLibCreateObj(ObjCreateParams* request, const char* hintFile, bool replace);
 // A plain file with the permissions that the options ask for.
 DiskLibError DiskLibCreateFile(const char* path, const char* hintFile, bool replace);
 }
