@@ -7,6 +7,8 @@
 
 const ExtentInterface* ExtentGetInterface(ExtentType type) {
     switch (type) {
+        case EXTENT_SPARSE:
+            return &sparseExtentInterface;
         case EXTENT_FLAT:
             return &flatExtentInterface;
         case EXTENT_ZERO:

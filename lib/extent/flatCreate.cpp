@@ -50,9 +50,7 @@ DiskLibError CreateObject(DiskLibExtentCreateParam* param) {
     }
     ObjCreateParams create = {};
     create.objectID = UtilSafeStrdup0(param->backingFile != nullptr ? param->backingFile : "");
-    if (param->objParams->objType != OBJ_TYPE_FILE) {  // files grow below
-        create.size = param->length * DISKLIB_SECTOR_SIZE;
-    }
+    create.size = param->length * DISKLIB_SECTOR_SIZE;
     create.extParams = copy;
     copy->allocType = DiskLib_DiskToObjAllocType(param->flat.allocateType);
     error = DiskLibCreateObj(&create, param->hintFile, false);

@@ -45,6 +45,7 @@ constexpr uint32_t SPARSE_LEGACY_CHECKCAPABLE = 0x2;
 constexpr uint32_t SPARSE_LEGACY_INCONSISTENT = 0x4;
 constexpr uint32_t SPARSE_LEGACY_BIG = 0x8;
 constexpr uint32_t SPARSE_LEGACY_VERSIONED = 0x10;
+constexpr uint32_t SPARSE_LEGACY_MAX_GRAIN_SIZE = 128;
 constexpr uint32_t SPARSE_LEGACY_MAX_COW_SIZE = 0x3FF800;  // sectors a file, unless it says more
 
 #pragma pack(push, 1)
@@ -118,6 +119,8 @@ static_assert(offsetof(SparseLegacyHeader, toolsVersion) == 1684);
 struct SparseLayout {
     uint64_t grainSize;  // in sectors, a power of two like the next
     uint32_t numGTEsPerGT;
+    uint32_t grainShift;  // the logarithms of both
+    uint32_t tableShift;
     uint32_t numGDEs;
     uint32_t gdSectors;
     uint32_t gtSectors;  // of one table, which fills whole sectors
@@ -182,8 +185,8 @@ DiskLibError SparseUtil_RWGD(SparseExtent* extent, bool write, bool redundant, u
 DiskLibError SparseUtil_RWGT(SparseExtent* extent, bool write, uint64_t sector, uint32_t count,
                              uint32_t* entries);
 DiskLibError SparseUtil_WriteHeader(SparseExtent* extent);
-// Before the first change of a table or the first new grain. FALSE when the mark isn't on disk.
-bool SparseUtil_SetUnclean(SparseExtent* extent);
+// Before the first change of a table or the first new grain. Failures are logged.
+void SparseUtil_SetUnclean(SparseExtent* extent);
 // One entry, on disk alone, in all copies that are kept up.
 DiskLibError SparseUtil_WriteGTE(SparseExtent* extent, uint32_t gdIndex, uint32_t gtIndex,
                                  uint32_t value);

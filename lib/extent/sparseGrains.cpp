@@ -1,0 +1,807 @@
+// Reading and writing the grains of a hosted sparse extent.
+//
+// RWv looks up where the data of a request is and hands each run of like grains back to the link;
+// those that the extent holds come back through DoRWv, and so do writes to grains that it doesn't
+// hold yet. Such a grain is written first and entered into its table afterwards, so that no table
+// on disk ever names a grain whose data isn't there.
+#include <stdlib.h>
+#include <string.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/iov.h"
+#include "base/isZeroInt.h"
+#include "base/owned.h"
+#include "base/verify.h"
+#include "extent/cryptoSectorIOInt.h"
+#include "extent/sparseCompressionInt.h"
+#include "extent/sparseInt.h"
+
+namespace {
+
+constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
+
+// Consecutive sectors of one kind, from the start of a piece on.
+struct Run {
+    ExtentRun kind;
+    uint32_t entry;  // of the first grain
+    uint64_t numSectors;
+    uint32_t numGrains;
+    bool split;  // the next grain is held too, but elsewhere
+};
+
+typedef void (*ServeFn)(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+                        IOVector* piece);
+
+// A piece that goes on when a table has been read.
+struct TableWaiter {
+    std::shared_ptr<SparseExtent> extent;
+    SparseRequest request;
+    IOVector* piece;
+    ServeFn serve;
+};
+
+struct TableRead {
+    std::shared_ptr<SparseExtent> extent;
+    uint32_t gdIndex;
+};
+
+// Grains on their way to a place that no table names yet.
+struct GrainWrite {
+    std::shared_ptr<SparseExtent> extent;
+    SparseRequest request;
+    IOVector* piece;
+    std::list<SparseBusySpan>::iterator busy;
+    uint32_t gdIndex;  // its table is pinned
+    uint32_t gtIndex;
+    Owned<char> fill;  // the grains as they were, where the piece leaves them so; NULL for zeros
+    DiskLinkCompletionRecord step;  // of the work that has to be over before the next step
+    uint64_t place;                 // on disk, in sectors, like the next
+    uint64_t numSectors;
+    uint64_t oldPlace;  // of a compressed grain that is written anew, else 0
+    uint64_t oldSectors;
+};
+
+void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+             IOVector* piece);
+
+uint64_t GrainStart(const SparseExtent* extent, uint64_t sector) {
+    return sector & ~(extent->layout.grainSize - 1);
+}
+
+uint64_t SectorsToTableEnd(const SparseExtent* extent, uint64_t sector) {
+    const uint64_t coverage = extent->layout.grainSize * extent->layout.numGTEsPerGT;
+    return coverage - (sector & (coverage - 1));
+}
+
+// The first sectors of a piece, which is NULL when nothing is left.
+IOVector* Take(IOVector** piece, uint64_t numSectors) {
+    return numSectors >= (*piece)->numSectors ? std::exchange(*piece, nullptr)
+                                              : IOV_Split(*piece, numSectors, sectorSize);
+}
+
+void Finish(const SparseRequest& request, IOVector* piece, DiskLibError error) {
+    const uint64_t bytes = piece->numBytes;
+    IOV_Free(piece);
+    DiskLinkCompletionRecordUpdate(request.record, bytes, error);
+}
+
+ExtentRun KindOf(uint32_t entry) {
+    return entry == SPARSE_GTE_ABSENT ? EXTENT_RUN_ABSENT
+           : entry == SPARSE_GTE_ZERO ? EXTENT_RUN_ZERO
+                                      : EXTENT_RUN_HELD;
+}
+
+Run Measure(const SparseExtent* extent, const uint32_t* table, const IOVector* piece) {
+    const SparseLayout& layout = extent->layout;
+    const uint32_t first = SparseUtil_GetGTIndex(piece->startSector, &layout);
+    const uint32_t entry = table[first];
+    Run run = {
+        .kind = KindOf(entry),
+        .entry = entry,
+        .numSectors = layout.grainSize - (piece->startSector & (layout.grainSize - 1)),
+        .numGrains = 1,
+        .split = false,
+    };
+    // How much room a compressed grain takes differs, so its neighbour is never where it seems.
+    const uint32_t maxGrains =
+        extent->compressor != nullptr
+            ? 1
+            : std::min(diskLibMiscOptions.maxMergedGrains, layout.numGTEsPerGT - first);
+    const uint64_t step = run.kind == EXTENT_RUN_HELD ? layout.grainSize : 0;
+    while (run.numSectors < piece->numSectors && run.numGrains < maxGrains) {
+        const uint32_t next = table[first + run.numGrains];
+        if (next != entry + run.numGrains * step) {
+            run.split = run.kind == EXTENT_RUN_HELD && KindOf(next) == EXTENT_RUN_HELD;
+            break;
+        }
+        run.numGrains++;
+        run.numSectors += layout.grainSize;
+    }
+    run.numSectors = std::min(run.numSectors, piece->numSectors);
+    return run;
+}
+
+// --- Tables
+
+void GoOn(void* clientData, uint32_t gdIndex, DiskLibError error) {
+    const std::unique_ptr<TableWaiter> waiter(static_cast<TableWaiter*>(clientData));
+    if (DiskLibOk(error)) {
+        waiter->serve(waiter->extent, waiter->request, waiter->piece);
+    } else {
+        Log("DISKLIB-SPARSE: \"%s\" : failed to load GT cache entry %d.\n",
+            waiter->extent->path.c_str(), gdIndex);
+        Finish(waiter->request, waiter->piece, error);
+    }
+    SparseExtentUnpark(waiter->extent.get(), 1);
+}
+
+void TableReadDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError) {
+    const std::unique_ptr<TableRead> read(static_cast<TableRead*>(clientData));
+    SparseExtent* extent = read->extent.get();
+    if (objError == OBJLIB_SUCCESS && bytes < extent->layout.gtSectors * sectorSize) {
+        objError = OBJLIB_READ_EOF;
+    }
+    std::unique_lock lock(extent->lock);
+    GTCacheLoaded(extent->gt, read->gdIndex, DiskLib_MakeErrorFromObj(objError), lock);
+}
+
+// Lets a piece wait for a table that isn't usable, and has the table read unless it is already on
+// its way. Releases the lock.
+void WaitForTable(const std::shared_ptr<SparseExtent>& extent, uint32_t gdIndex,
+                  const SparseRequest& request, IOVector* piece, ServeFn serve,
+                  std::unique_lock<std::mutex>& lock) {
+    GTCacheNotifyRequest(extent->gt, gdIndex, GoOn, new TableWaiter{extent, request, piece, serve});
+    extent->parked++;
+    if (GTCacheGTIsCached(extent->gt, gdIndex)) {
+        lock.unlock();
+        return;
+    }
+    const uint64_t sector = GDCacheGetGDE(extent->gd, gdIndex);
+    const size_t bytes = extent->layout.gtSectors * sectorSize;
+    const struct iovec entry = {GTCacheAllocateSlot(extent->gt, gdIndex), bytes};
+    lock.unlock();
+    Log_Level(logEverything, "DISKLIB-SPARSE: \"%s\" : loading GT #%d located at offset %lu\n",
+              extent->path.c_str(), gdIndex, sector);
+    auto* read = new TableRead{extent, gdIndex};
+    const ObjIORequest io = {
+        .entries = &entry,
+        .count = 1,
+        .write = 0,
+        .offset = sector * sectorSize,
+        .length = bytes,
+        .completion = TableReadDone,
+        .clientData = read,
+    };
+    const ObjLibError error = ObjLib_Queue(extent->handle, &io);
+    if (error != OBJLIB_QUEUED) {
+        TableReadDone(read, 0, bytes, error);
+    }
+}
+
+// The variant of the hypervisor's volumes has room ahead of need, and says in its header where that
+// begins.
+bool GrowGarn(SparseExtent* extent, uint64_t end) {
+    constexpr uint64_t stepBytes = 32768 * sectorSize;
+    const uint64_t endBytes = end * sectorSize;
+    if (endBytes > extent->fileSize) {
+        const uint64_t steps = (endBytes - extent->fileSize + stepBytes - 1) / stepBytes;
+        const uint64_t size = extent->fileSize + steps * stepBytes;
+        if (ObjLib_Truncate(extent->handle, size, 0) != OBJLIB_SUCCESS) {
+            return false;
+        }
+        extent->fileSize = size;
+    }
+    extent->headerDirty = true;
+    return true;
+}
+
+// Room at the end of the file; 0 when no table entry could name it. The lock is held.
+uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains) {
+    const uint64_t grainSize = extent->layout.grainSize;
+    uint64_t start = extent->endOfFile;
+    if (grains && extent->header != nullptr && extent->compressor == nullptr) {
+        start = (start + grainSize - 1) & ~(grainSize - 1);
+    }
+    if (start + numSectors - 1 > SPARSE_MAX_SECTOR) {
+        return 0;
+    }
+    if (extent->isGarn && !GrowGarn(extent, start + numSectors)) {
+        return 0;
+    }
+    SparseUtil_SetUnclean(extent);
+    extent->endOfFile = start + numSectors;
+    extent->markerDue = extent->HasFlag(SPARSE_FLAG_MARKERS);
+    return start;
+}
+
+// Gives back room in which nothing was written. Room that isn't the last stays unused.
+void GiveBack(SparseExtent* extent, uint64_t start, uint64_t numSectors) {
+    extent->cutDue = !extent->isGarn;
+    extent->unused.push_back({start, start + numSectors});
+    const auto IsLast = [=](const auto& room) { return room.second == extent->endOfFile; };
+    for (auto last = std::ranges::find_if(extent->unused, IsLast); last != extent->unused.end();
+         last = std::ranges::find_if(extent->unused, IsLast)) {
+        extent->endOfFile = last->first;
+        extent->unused.erase(last);
+    }
+}
+
+// For files whose tables are made when they are needed. That is rare and short, so it is done under
+// the lock.
+DiskLibError CreateTable(SparseExtent* extent, uint32_t gdIndex) {
+    Log_Level(logDetail, "DISKLIB-SPARSE: Creating GT #%d.\n", gdIndex);
+    const uint32_t gtSectors = extent->layout.gtSectors;
+    const uint64_t sector = Reserve(extent, gtSectors, false);
+    if (sector == 0) {
+        return DISKLIB_NOSPACE;
+    }
+    uint32_t* table = GTCacheAllocateSlot(extent->gt, gdIndex);
+    DiskLibError error = SparseUtil_RWGT(extent, true, sector, 1, table);
+    if (DiskLibOk(error)) {
+        GDCacheSetGDE(extent->gd, gdIndex, static_cast<uint32_t>(sector));
+        error = SparseUtil_RWGD(extent, true, false, extent->gd->entries);
+    }
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-SPARSE: \"%s\" : failed to create GT #%d.\n", extent->path.c_str(), gdIndex);
+        GDCacheSetGDE(extent->gd, gdIndex, 0);
+        GTCacheRemoveSlot(extent->gt, gdIndex);
+        GiveBack(extent, sector, gtSectors);
+        return error;
+    }
+    GTCacheSetValid(extent->gt, gdIndex);
+    GTCacheGTUnpin(extent->gt, gdIndex);
+    Log_Level(logDetail, "DISKLIB-SPARSE: \"%s\" : GT #%d created\n", extent->path.c_str(),
+              gdIndex);
+    return DISKLIB_SUCCESS;
+}
+
+// --- New grains
+
+std::vector<SparseBusySpan::Waiter> EndBusy(GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    std::vector<SparseBusySpan::Waiter> waiters = std::move(write->busy->waiters);
+    extent->busy.erase(write->busy);
+    GTCacheGTUnpin(extent->gt, write->gdIndex);
+    return waiters;
+}
+
+void Resume(const std::shared_ptr<SparseExtent>& extent,
+            const std::vector<SparseBusySpan::Waiter>& waiters) {
+    for (const SparseBusySpan::Waiter& waiter : waiters) {
+        SparseExtentRunSoon([=] {
+            Perform(extent, waiter.request, waiter.piece);
+            SparseExtentUnpark(extent.get(), 1);
+        });
+    }
+}
+
+void Complete(GrainWrite* done, DiskLibError error) {
+    const std::unique_ptr<GrainWrite> write(done);
+    std::unique_lock lock(write->extent->lock);
+    const std::vector<SparseBusySpan::Waiter> waiters = EndBusy(done);
+    lock.unlock();
+    Finish(write->request, write->piece, error);
+    Resume(write->extent, waiters);
+}
+
+// Enters the grains into their table. The request completes when that is on disk as well.
+void Enter(GrainWrite* done, uint32_t entry, uint64_t step) {
+    const std::unique_ptr<GrainWrite> write(done);
+    SparseExtent* extent = write->extent.get();
+    std::unique_lock lock(extent->lock);
+    uint32_t* table = GTCacheGetPtrToGT(extent->gt, write->gdIndex);
+    const uint64_t numGrains = write->busy->numSectors >> extent->layout.grainShift;
+    for (uint64_t i = 0; i < numGrains; i++) {
+        table[write->gtIndex + i] = static_cast<uint32_t>(entry + i * step);
+    }
+    const std::vector<SparseBusySpan::Waiter> waiters = EndBusy(done);
+    const uint64_t bytes = write->piece->numBytes;
+    IOV_Free(write->piece);
+    SparseExtentWriteGT(extent, write->gdIndex, write->request.record, bytes, lock);
+    Resume(write->extent, waiters);
+}
+
+// The entry of a grain that was written anew is on disk: its old place is free.
+void RewriteDone(void* clientData, DiskLibError error) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    if (DiskLibOk(error)) {
+        SparseExtent* extent = write->extent.get();
+        const std::lock_guard lock(extent->lock);
+        const uint64_t oldEnd = write->oldPlace + write->oldSectors;
+        if (write->place == oldEnd) {
+            if (extent->spareEnd != write->oldPlace) {
+                extent->spareStart = write->oldPlace;
+            }
+            extent->spareEnd = oldEnd;
+        } else {
+            extent->spareStart = extent->spareEnd = 0;
+            if (write->place < write->oldPlace && extent->endOfFile == oldEnd) {
+                extent->endOfFile = write->place + write->numSectors;
+                extent->cutDue = true;
+            }
+        }
+    }
+    Complete(write, error);
+}
+
+void EnterRewritten(GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    DiskLinkCompletionRecordInit(&write->step, 1, RewriteDone, write);
+    std::unique_lock lock(extent->lock);
+    GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex, static_cast<uint32_t>(write->place));
+    SparseExtentWriteGT(extent, write->gdIndex, &write->step, 1, lock);
+}
+
+void AppendDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    SparseExtent* extent = write->extent.get();
+    if (objError == OBJLIB_SUCCESS && bytes < write->busy->numSectors * sectorSize) {
+        objError = OBJLIB_WRITE_EOF;
+    }
+    if (objError != OBJLIB_SUCCESS) {
+        Log("DISKLIB-SPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
+            ObjLib_Err2String(objError), objError);
+        if (write->place > write->oldPlace) {
+            const std::lock_guard lock(extent->lock);
+            GiveBack(extent, write->place, write->numSectors);
+        }
+        Complete(write, DiskLib_MakeErrorFromObj(objError));
+    } else if (write->oldPlace != 0) {
+        EnterRewritten(write);
+    } else {
+        Enter(write, static_cast<uint32_t>(write->place), extent->layout.grainSize);
+    }
+}
+
+void AddZeros(std::vector<struct iovec>* entries, uint64_t bytes) {
+    while (bytes > 0) {
+        const uint64_t length = std::min<uint64_t>(bytes, diskLibZeroBufferSize);
+        entries->push_back({const_cast<void*>(diskLibZeroBuffer), length});
+        bytes -= length;
+    }
+}
+
+bool IsInZeroBuffer(const struct iovec& entry) {
+    const auto* start = static_cast<const char*>(diskLibZeroBuffer);
+    const auto* address = static_cast<const char*>(entry.iov_base);
+    return address >= start && address < start + diskLibZeroBufferSize;
+}
+
+// Where the grain goes; 0 when there is no room. A compressed grain that is written anew goes to
+// where an earlier form of it was, if there is one and it is large enough: the form that the table
+// on disk names stays whole until that has changed.
+uint64_t Place(GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    const bool atOnce = extent->tables.policy == SPARSE_WRITE_AT_ONCE;
+    if (write->oldPlace != 0 && extent->spareEnd == write->oldPlace && atOnce &&
+        extent->spareEnd - extent->spareStart >= write->numSectors) {
+        return extent->spareStart;
+    }
+    return Reserve(extent, write->numSectors, true);
+}
+
+void Append(GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    const IOVector* piece = write->piece;
+    const uint64_t firstSector = write->busy->firstSector;
+    const uint64_t head = (piece->startSector - firstSector) * sectorSize;
+    const uint64_t dataEnd = head + piece->numBytes;
+    const uint64_t total = write->busy->numSectors * sectorSize;
+    std::vector<struct iovec> entries;
+    entries.reserve(piece->numEntries + 2);
+    if (write->fill == nullptr) {
+        AddZeros(&entries, head);
+    } else if (head > 0) {
+        entries.push_back({write->fill.get(), head});
+    }
+    entries.insert(entries.end(), piece->entries, piece->entries + piece->numEntries);
+    if (write->fill == nullptr) {
+        AddZeros(&entries, total - dataEnd);
+    } else if (dataEnd < total) {
+        entries.push_back({write->fill.get() + dataEnd, total - dataEnd});
+    }
+
+    if (extent->HasFlag(SPARSE_FLAG_ZERO_GRAINS) && write->oldPlace == 0 &&
+        std::all_of(piece->entries, piece->entries + piece->numEntries, IsInZeroBuffer) &&
+        (write->fill == nullptr || (IsZero(write->fill.get(), head) &&
+                                    IsZero(write->fill.get() + dataEnd, total - dataEnd)))) {
+        Enter(write, SPARSE_GTE_ZERO, 0);
+        return;
+    }
+
+    const uint64_t linkSector = extent->params.startSector + firstSector;
+    const auto count = static_cast<uint32_t>(entries.size());
+    DiskLibCmpToken* token = nullptr;
+    write->numSectors = write->busy->numSectors;
+    if (extent->compressor != nullptr) {
+        DiskLibPrepareCompressedWrite(extent->compressor, extent->cipher, linkSector,
+                                      entries.data(), count, extent->layout.grainSize,
+                                      extent->HasFlag(SPARSE_FLAG_MARKERS), &write->numSectors,
+                                      &token);
+    }
+    {
+        const std::lock_guard lock(extent->lock);
+        write->place = Place(write);
+    }
+    if (write->place == 0) {
+        DiskLibFreeCmpToken(token);
+        Complete(write, DISKLIB_NOSPACE);
+        return;
+    }
+    if (token != nullptr) {
+        DiskLibCommitCompressedWrite(token, extent->handle, write->place, AppendDone, write);
+        return;
+    }
+    const ObjLibError error =
+        CryptoSectorCipherCtxRWv(extent->cipher, extent->handle, entries.data(), count, true,
+                                 write->place * sectorSize, total, AppendDone, write, linkSector);
+    if (error != OBJLIB_QUEUED) {
+        AppendDone(write, 0, total, error);
+    }
+}
+
+void FillDone(void* clientData, DiskLibError error) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    if (DiskLibOk(error)) {
+        Append(write);
+        return;
+    }
+    Warning("DISKLIB-SPARSE: Failed to read grain from parent: %s (%d)\n",
+            DiskLib_Err2String(error), error);
+    Complete(write, error);
+}
+
+// Reads what the parent has for the part of the grains that the piece leaves as it is, then goes on
+// with Append. Where there is no parent, or it ends, they are zeros.
+void FillFromParent(GrainWrite* write) {
+    const SparseBusySpan& span = *write->busy;
+    const IOVector* piece = write->piece;
+    const DiskLink* link = write->request.link;
+    DiskLink* parent = link == nullptr ? nullptr : link->parent;
+    const uint64_t linkSector = write->extent->params.startSector + span.firstSector;
+    const uint64_t held = parent == nullptr || parent->capacity <= linkSector
+                              ? 0
+                              : std::min(parent->capacity - linkSector, span.numSectors);
+    const uint64_t head = std::min(piece->startSector - span.firstSector, held);
+    const uint64_t tail =
+        std::min(piece->startSector - span.firstSector + piece->numBytes / sectorSize, held);
+    if (head == 0 && tail == held) {
+        Append(write);
+        return;
+    }
+    write->fill = SparseNewBlock(span.numSectors * sectorSize);
+    memset(write->fill.get() + held * sectorSize, 0, (span.numSectors - held) * sectorSize);
+
+    // A short piece in the middle costs less to read than a second request.
+    struct {
+        uint64_t start;
+        uint64_t end;
+    } parts[2] = {{0, head}, {tail, held}};
+    if (head != 0 && tail != held && tail - head < diskLibMiscOptions.sparseAllocThreshold) {
+        parts[0].end = held;
+        parts[1].start = held;
+    }
+    const uint64_t total = parts[0].end + parts[1].end - parts[1].start;
+    DiskLinkCompletionRecordInit(&write->step, total * sectorSize, FillDone, write);
+    char* const fill = write->fill.get();
+    DiskChain* const chain = write->request.chain;
+    for (const auto& part : parts) {
+        if (part.start == part.end) {
+            continue;
+        }
+        IOVector vector;
+        struct iovec entry;
+        IOV_MakeSingleIOV(&vector, &entry, linkSector + part.start, part.end - part.start,
+                          sectorSize, fill + part.start * sectorSize, true);
+        DiskLinkRWv(parent, chain, &vector, &write->step, nullptr, 0);
+    }
+}
+
+void OldGrainRead(void* clientData, uint32_t, uint64_t, ObjLibError objError) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    SparseExtent* extent = write->extent.get();
+    if (objError != OBJLIB_SUCCESS) {
+        Complete(write, DiskLib_MakeErrorFromObj(objError));
+        return;
+    }
+    std::unique_lock lock(extent->lock);
+    const bool last = write->oldPlace + write->oldSectors == extent->endOfFile;
+    lock.unlock();
+    if (last) {
+        Append(write);
+        return;
+    }
+    Log("DISKLIB-SPARSE: \"%s\" : can't RMW interior of compressed sparse disk.\n",
+        extent->path.c_str());
+    Complete(write, DISKLIB_RDONLY);
+}
+
+void ReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile,
+                    const IOVector* piece, ObjCompletionFn completion, void* clientData) {
+    const uint64_t grain = GrainStart(extent, piece->startSector);
+    const SparseCompressedRead read = {
+        .compressor = extent->compressor,
+        .cipher = extent->cipher,
+        .handle = extent->handle,
+        .entries = piece->entries,
+        .count = piece->numEntries,
+        .sector = place,
+        .grainSectors = extent->layout.grainSize,
+        .endOfFile = endOfFile,
+        .storedSectors = nullptr,
+        .skip = (piece->startSector - grain) * sectorSize,
+        .wanted = piece->numBytes,
+        .completion = completion,
+        .clientData = clientData,
+        .sectorNumber = extent->params.startSector + grain,
+        .markers = extent->HasFlag(SPARSE_FLAG_MARKERS),
+    };
+    DiskLibCompressedRead(&read);
+}
+
+// Writes a part of a compressed grain. That works for the last one in the file alone.
+void Rewrite(GrainWrite* write, uint64_t endOfFile) {
+    const SparseExtent* extent = write->extent.get();
+    const size_t bytes = extent->layout.grainSize * sectorSize;
+    write->fill = SparseNewBlock(bytes);
+    const struct iovec entry = {write->fill.get(), bytes};
+    const SparseCompressedRead read = {
+        .compressor = extent->compressor,
+        .cipher = extent->cipher,
+        .handle = extent->handle,
+        .entries = &entry,
+        .count = 1,
+        .sector = write->oldPlace,
+        .grainSectors = extent->layout.grainSize,
+        .endOfFile = endOfFile,
+        .storedSectors = &write->oldSectors,
+        .skip = 0,
+        .wanted = bytes,
+        .completion = OldGrainRead,
+        .clientData = write,
+        .sectorNumber = extent->params.startSector + write->busy->firstSector,
+        .markers = extent->HasFlag(SPARSE_FLAG_MARKERS),
+    };
+    DiskLibCompressedRead(&read);
+}
+
+// Starts writing a run to new grains. Releases the lock.
+void WriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+              IOVector* piece, const Run& run, uint32_t gdIndex,
+              std::unique_lock<std::mutex>& lock) {
+    const SparseLayout& layout = extent->layout;
+    auto* write = new GrainWrite{
+        .extent = extent,
+        .request = request,
+        .piece = piece,
+        .busy = extent->busy.insert(extent->busy.end(),
+                                    {.firstSector = GrainStart(extent.get(), piece->startSector),
+                                     .numSectors = uint64_t{run.numGrains} * layout.grainSize,
+                                     .waiters = {}}),
+        .gdIndex = gdIndex,
+        .gtIndex = SparseUtil_GetGTIndex(piece->startSector, &layout),
+        .fill = nullptr,
+        .step = {},
+        .place = 0,
+        .numSectors = 0,
+        .oldPlace = run.kind == EXTENT_RUN_HELD ? run.entry : 0,
+        .oldSectors = 0,
+    };
+    GTCacheGTPin(extent->gt, gdIndex);
+    const uint64_t endOfFile = extent->endOfFile;
+    lock.unlock();
+    if (run.kind == EXTENT_RUN_HELD) {
+        Rewrite(write, endOfFile);
+    } else if (run.kind == EXTENT_RUN_ABSENT) {
+        FillFromParent(write);
+    } else {
+        Append(write);
+    }
+}
+
+// --- Runs
+
+// Whether the run lies where grains may be: a damaged table must not lead a write elsewhere.
+bool IsInPlace(const SparseExtent* extent, const IOVector* piece, uint64_t sector) {
+    return sector >= extent->layout.overHead && sector < extent->endOfFile &&
+           piece->numSectors <= extent->endOfFile - sector;
+}
+
+uint64_t PlaceOf(const SparseExtent* extent, const IOVector* piece, const Run& run) {
+    return run.entry + (piece->startSector & (extent->layout.grainSize - 1));
+}
+
+// Reads or writes grains in their place. The piece stays the caller's.
+void Transfer(const SparseExtent* extent, const IOVector* piece, uint64_t sector,
+              DiskLinkCompletionRecord* record) {
+    DiskLinkCompletionRecord::QueueParam* share =
+        DiskLinkAllocSafeQueueParam(record, piece->numBytes);
+    const uint64_t bytes = piece->numBytes;
+    const ObjLibError error =
+        CryptoSectorCipherCtxRWv(extent->cipher, extent->handle, piece->entries, piece->numEntries,
+                                 !piece->read, sector * sectorSize, bytes, DiskLinkSafeQueueDone,
+                                 share, extent->params.startSector + piece->startSector);
+    if (error != OBJLIB_QUEUED) {
+        DiskLinkSafeQueueDone(share, 0, bytes, error);
+    }
+}
+
+SparseBusySpan* FindBusy(SparseExtent* extent, const IOVector* piece) {
+    const uint64_t first = GrainStart(extent, piece->startSector);
+    const uint64_t end = piece->startSector + piece->numSectors;
+    for (SparseBusySpan& span : extent->busy) {
+        if (first < span.firstSector + span.numSectors && end > span.firstSector) {
+            return &span;
+        }
+    }
+    return nullptr;
+}
+
+// Serves a piece run by run and frees it.
+void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+             IOVector* piece) {
+    const SparseLayout& layout = extent->layout;
+    while (piece != nullptr) {
+        const uint32_t gdIndex = SparseUtil_GetGDIndex(piece->startSector, &layout);
+        const uint64_t toTableEnd = SectorsToTableEnd(extent.get(), piece->startSector);
+        std::unique_lock lock(extent->lock);
+        if (extent->gt == nullptr || gdIndex >= layout.numGDEs) {
+            lock.unlock();
+            Finish(request, piece, DISKLIB_INVAL);
+            return;
+        }
+        if (!GDCacheGTExists(extent->gd, gdIndex) && !piece->read) {
+            const DiskLibError error = CreateTable(extent.get(), gdIndex);
+            if (!DiskLibOk(error)) {
+                lock.unlock();
+                Finish(request, Take(&piece, toTableEnd), error);
+                continue;
+            }
+        }
+        const uint32_t* table = nullptr;
+        if (GDCacheGTExists(extent->gd, gdIndex)) {
+            table = GTCacheFindGT(extent->gt, gdIndex);
+            if (table == nullptr) {
+                WaitForTable(extent, gdIndex, request, Take(&piece, toTableEnd), Perform, lock);
+                continue;
+            }
+        }
+        const Run run = table == nullptr ? Run{.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd}
+                                         : Measure(extent.get(), table, piece);
+        IOVector* part = Take(&piece, run.numSectors);
+        if (SparseBusySpan* busy = FindBusy(extent.get(), part)) {
+            busy->waiters.push_back({request, part});
+            extent->parked++;
+        } else if (!part->read && (run.kind != EXTENT_RUN_HELD || extent->compressor != nullptr)) {
+            WriteNew(extent, request, part, run, gdIndex, lock);
+        } else if (run.kind != EXTENT_RUN_HELD) {
+            lock.unlock();
+            IOV_Zero(part);
+            Finish(request, part, DISKLIB_SUCCESS);
+        } else if (extent->compressor != nullptr) {
+            const uint64_t endOfFile = extent->endOfFile;
+            lock.unlock();
+            ReadCompressed(extent.get(), run.entry, endOfFile, part, DiskLinkSafeQueueDone,
+                           DiskLinkAllocSafeQueueParam(request.record, part->numBytes));
+            IOV_Free(part);
+        } else {
+            const uint64_t sector = PlaceOf(extent.get(), part, run);
+            const bool valid = IsInPlace(extent.get(), part, sector);
+            lock.unlock();
+            if (valid) {
+                Transfer(extent.get(), part, sector, request.record);
+                IOV_Free(part);
+            } else {
+                Log("DISKLIB-SPARSE: \"%s\" : GT #%d points to sector %lu, where no grain can "
+                    "be.\n",
+                    extent->path.c_str(), gdIndex, sector);
+                Finish(request, part, DISKLIB_NEEDSREPAIR);
+            }
+        }
+    }
+}
+
+// Where all of a piece lies, when it can be read or written there right away; else 0.
+uint64_t FindWhole(SparseExtent* extent, const IOVector* piece) {
+    const uint32_t gdIndex = SparseUtil_GetGDIndex(piece->startSector, &extent->layout);
+    const std::lock_guard lock(extent->lock);
+    if (extent->compressor != nullptr || extent->gt == nullptr ||
+        gdIndex >= extent->layout.numGDEs) {
+        return 0;
+    }
+    const uint32_t* table = GTCacheFindGT(extent->gt, gdIndex);
+    if (table == nullptr) {
+        return 0;
+    }
+    const Run run = Measure(extent, table, piece);
+    const uint64_t sector = PlaceOf(extent, piece, run);
+    return run.kind == EXTENT_RUN_HELD && run.numSectors == piece->numSectors &&
+                   IsInPlace(extent, piece, sector)
+               ? sector
+               : 0;
+}
+
+// A request to write zeros may come without any.
+IOVector* WithData(const IOVector* piece) {
+    const struct iovec& first = piece->entries[0];
+    if (piece->read || first.iov_len != 0 ||
+        reinterpret_cast<uintptr_t>(first.iov_base) != iovNoData) {
+        return IOV_Duplicate(piece);
+    }
+    std::vector<struct iovec> entries;
+    AddZeros(&entries, piece->numBytes);
+    IOVector* zeros = IOV_Allocate(static_cast<uint32_t>(entries.size()));
+    std::ranges::copy(entries, zeros->entries);
+    zeros->startSector = piece->startSector;
+    zeros->numSectors = piece->numSectors;
+    zeros->numBytes = piece->numBytes;
+    zeros->read = false;
+    return zeros;
+}
+
+// Hands a piece back to the link run by run.
+void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+           IOVector* piece) {
+    const SparseLayout& layout = extent->layout;
+    const uint64_t maxSectors = diskLibMiscOptions.sparseMaxIOSectors == 0
+                                    ? UINT64_MAX
+                                    : diskLibMiscOptions.sparseMaxIOSectors;
+    while (piece != nullptr) {
+        const uint32_t gdIndex = SparseUtil_GetGDIndex(piece->startSector, &layout);
+        const uint64_t toTableEnd = SectorsToTableEnd(extent.get(), piece->startSector);
+        std::unique_lock lock(extent->lock);
+        if (extent->gt == nullptr || gdIndex >= layout.numGDEs) {
+            lock.unlock();
+            Finish(request, piece, DISKLIB_INVAL);
+            return;
+        }
+        Run run = {.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd};
+        if (GDCacheGTExists(extent->gd, gdIndex)) {
+            const uint32_t* table = GTCacheFindGT(extent->gt, gdIndex);
+            if (table == nullptr) {
+                WaitForTable(extent, gdIndex, request, Take(&piece, toTableEnd), Route, lock);
+                continue;
+            }
+            run = Measure(extent.get(), table, piece);
+        }
+        lock.unlock();
+        if (run.split) {
+            request.record->numSplit++;
+        } else if (run.kind == EXTENT_RUN_HELD && run.numGrains > 1 &&
+                   run.numSectors == piece->numSectors) {
+            request.record->numMerged++;
+        }
+        IOVector* part = Take(&piece, std::min(run.numSectors, maxSectors));
+        const uint64_t bytes = part->numBytes;
+        const DiskLibError error =
+            DiskLinkExtentRWvToChain(request.link, request.chain, extent.get(), part,
+                                     request.record, run.kind, request.copy, request.flags);
+        if (error != DISKLIB_ASYNC) {
+            DiskLinkCompletionRecordUpdate(request.record, bytes, error);
+        }
+    }
+}
+
+}  // namespace
+
+DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                             DiskLinkCompletionRecord* record, DiskCopyContext* copy,
+                             uint32_t flags) {
+    Route(SparseOf(extent)->self, {link, chain, record, copy, flags}, piece);
+    return DISKLIB_ASYNC;
+}
+
+DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                               DiskLinkCompletionRecord* record, uint32_t flags) {
+    SparseExtent* sparse = SparseOf(extent);
+    const uint64_t sector = piece->entries[0].iov_len == 0 ? 0 : FindWhole(sparse, piece);
+    if (sector != 0) {
+        Transfer(sparse, piece, sector, record);
+    } else {
+        Perform(std::shared_ptr(sparse->self), {link, chain, record, nullptr, flags},
+                WithData(piece));
+    }
+    return DISKLIB_ASYNC;
+}

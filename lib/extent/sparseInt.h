@@ -1,0 +1,186 @@
+// What the files of the hosted sparse extent share: its record and the steps of its I/O.
+//
+// Any thread may read and write, and requests complete on whatever thread the object layer calls
+// from. One lock guards what tells where grains are; it is never held while a completion runs or
+// while anything is waited for, except for short synchronous I/O that no completion depends on.
+#pragma once
+
+#include <string.h>
+
+#include <condition_variable>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/bitVector.h"
+#include "base/owned.h"
+#include "disk/diskLinkInt.h"
+#include "extent/extentInt.h"
+#include "extent/gdCacheInt.h"
+#include "extent/gtCacheInt.h"
+#include "extent/sparseUtil.h"
+
+struct SparseCompressor;
+
+// When changed tables are written.
+enum SparseWritePolicy : uint32_t {
+    SPARSE_WRITE_AT_ONCE = 0,  // before the request that changed them completes
+    SPARSE_WRITE_LATER = 1,
+    SPARSE_WRITE_PERIODICALLY = 2,
+};
+
+// One of the two copies of the grain tables, as far as it differs from the disk. A table is pinned
+// in the cache while it is dirty or being written.
+struct SparseTableCopy {
+    struct Waiter {
+        uint32_t gdIndex;
+        DiskLinkCompletionRecord* record;
+        uint64_t bytes;
+    };
+
+    bool redundant;
+    uint32_t policy;
+    BitVector* dirty;    // changed after their last write began
+    BitVector* writing;  // one write of a table at a time, so that none overtakes a newer one
+    uint32_t numDirty;
+    uint32_t lowestDirty;  // none below
+    std::vector<Waiter> waiters;
+};
+
+// One request for a part of the extent, as its RWv or DoRWv got it.
+struct SparseRequest {
+    DiskLink* link;
+    DiskChain* chain;
+    DiskLinkCompletionRecord* record;
+    DiskCopyContext* copy;
+    uint32_t flags;
+};
+
+// Grains on their way to a new place. Whoever else wants them waits.
+struct SparseBusySpan {
+    struct Waiter {
+        SparseRequest request;
+        IOVector* piece;
+    };
+
+    uint64_t firstSector;
+    uint64_t numSectors;
+    std::vector<Waiter> waiters;
+};
+
+struct SparseExtent : Extent {
+    std::string path;
+    std::string directory;  // the descriptor's
+    ObjHandle handle;       // 0: closed
+    CryptoSectorCipherCtx* cipher;
+    const SparseCompressor* compressor;
+    SparseLayout layout;
+    bool isGarn;  // the legacy variant with large tables
+
+    std::mutex lock;  // for all that follows
+    std::unique_ptr<SparseHeader> header;
+    std::unique_ptr<SparseLegacyHeader> legacy;  // in place of the other one
+    bool headerDirty;
+    uint64_t fileSize;   // in bytes, as far as it isn't growing
+    uint64_t endOfFile;  // where the next grain goes, in sectors
+    bool markerDue;      // the file doesn't end with the end-of-stream marker
+    bool cutDue;         // the file may go on behind its last grain
+    std::vector<std::pair<uint64_t, uint64_t>> unused;  // start and end of rooms left empty
+    // Room ahead of the last grain that an older form of it has left, in a compressed extent.
+    uint64_t spareStart;
+    uint64_t spareEnd;
+
+    GDCache* gd;  // these are missing without I/O
+    GTCache* gt;
+    SparseTableCopy tables;
+    SparseTableCopy redundantTables;
+    std::list<SparseBusySpan> busy;
+
+    // Requests that wait for the work of others: until that work has served them, nothing of them
+    // is in the object layer's hands.
+    size_t parked;
+    std::condition_variable changed;  // when `parked` falls
+
+    std::shared_ptr<SparseExtent> self;  // until Close; work in flight has references of its own
+
+    bool Writable() const {
+        return (params.openFlags & OPEN_RDONLY) == 0;
+    }
+    bool HasFlag(uint32_t flag) const {
+        return header != nullptr && (header->flags & flag) != 0;
+    }
+    bool KeepsRedundantTables() const {
+        return HasFlag(SPARSE_FLAG_REDUNDANT) && layout.rgdOffset != 0;
+    }
+};
+
+inline SparseExtent* SparseOf(Extent* extent) {
+    return static_cast<SparseExtent*>(extent);
+}
+
+// Fields of the legacy header, which a text need not end.
+template <size_t size>
+std::string SparseTextOf(const char (&field)[size]) {
+    return std::string(field, strnlen(field, size));
+}
+template <size_t size>
+void SparseSetText(char (&field)[size], const char* text) {
+    const std::string cut = std::string(text == nullptr ? "" : text).substr(0, size - 1);
+    memset(field, 0, size);
+    memcpy(field, cut.data(), cut.size());
+}
+
+// Memory that any file can be read into.
+Owned<char> SparseNewBlock(size_t bytes);
+
+// --- Opening (sparseOpen.cpp, sparseCreate.cpp)
+
+DiskLibError SparseExtentOpen(const ExtentOpenParams* params, const char* text,
+                              const char* directory, CryptoSectorCipherCtx* cipher,
+                              Extent** extent);
+DiskLibError SparseExtentClose(Extent* extent);
+DiskLibError SparseExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
+DiskLibError SparseExtentRepair(Extent* extent, void* results);
+void SparseExtentCheckResultsFree(void* results);
+// The checker that fits the file; `quick` leaves out tables where that is possible.
+DiskLibError SparseExtentCheckInternal(SparseExtent* extent, bool quick,
+                                       DiskLibCheckResults* summary, void** results);
+
+DiskLibError SparseExtentIsCreateParamValid(const DiskLibExtentCreateParam* param);
+DiskLibError SparseExtentCreateSpaceRequired(const DiskLibExtentCreateParam* param,
+                                             DiskLibSpaceReqList** list, bool* supported);
+DiskLibError SparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
+                                uint64_t firstSector, DiskLibProgressRecord* progress);
+
+// --- Grains (sparseGrains.cpp)
+
+DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                             DiskLinkCompletionRecord* record, DiskCopyContext* copy,
+                             uint32_t flags);
+DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                               DiskLinkCompletionRecord* record, uint32_t flags);
+
+// --- Upkeep of the tables (sparseTables.cpp)
+
+void SparseExtentInitTables(SparseExtent* extent);
+void SparseExtentFreeTables(SparseExtent* extent);
+void SparseExtentSetWritePolicy(SparseExtent* extent, const uint32_t policies[2]);
+
+// Sees to it that a changed table gets written, in both copies, and accounts the bytes when that
+// has happened as far as the policies make the request wait. `lock` is released.
+void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, DiskLinkCompletionRecord* record,
+                         uint64_t bytes, std::unique_lock<std::mutex>& lock);
+// Starts writing every changed table, and with `wait` returns when all are on disk.
+DiskLibError SparseExtentFlushTableChanges(SparseExtent* extent, bool wait);
+
+// --- Waiting
+
+// Runs work at once, or when this thread is running such work already, after that: requests that
+// wait for one another in turn don't pile up on the stack.
+void SparseExtentRunSoon(std::function<void()> work);
+void SparseExtentUnpark(SparseExtent* extent, size_t count);
+// Waits until something in flight may have changed; FALSE when there is nothing.
+bool SparseExtentAwaitChange(SparseExtent* extent);
