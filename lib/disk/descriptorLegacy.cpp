@@ -10,6 +10,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "io/geometry.h"
 #include "object/hostDisk.h"
 

@@ -222,8 +222,6 @@ DiskLibError DiskLib_CreateObjExtParams(const char* path, DiskLibCreateType crea
                                         ObjExtParams** params);
 // Deletes the disk with everything that is its own; its parents stay.
 DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams);
-DiskLibError DiskLib_Rename(const char* oldName, const char* newName, DiskLibProgressFunc progress,
-                            void* progressData);
 
 // --- Statistics of a host program; this library keeps none.
 

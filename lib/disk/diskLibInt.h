@@ -174,10 +174,13 @@ DiskLibError DiskLibGatherFileLockInfo(const char* path, MsgList** messages);
 
 // --- Creation
 
-DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, DiskLibProgressFunc progress,
-                              void* progressData);
-// Of member `number` of an old disk; the first has the path itself.
-char* DiskLibLegacyExtentName(const char* path, uint32_t number);
+// The pipeline behind DiskLib_Create. `cloneTarget`: somebody else writes all the data.
+DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, bool cloneTarget, bool writeEncoding,
+                              uint32_t encoding, DiskLibProgressFunc progress, void* progressData);
+void DiskLibDumpCreateParam(DiskLibCreateParam* param, bool asChild);
+DiskLibError DiskLibCreateObjExtParamsInt(const char* path, DiskLibCreateType createType,
+                                          uint32_t objType, uint32_t objClass, const char* policy,
+                                          DDB* initialKeys, ObjExtParams** params);
 // A new object, with the permissions that the options ask for; of `replace`, an existing one loses
 // its contents. The object's id may change.
 DiskLibError DiskLibCreateObj(ObjCreateParams* request, const char* hintFile, bool replace);

@@ -50,7 +50,9 @@ DiskLibError CreateObject(DiskLibExtentCreateParam* param) {
     }
     ObjCreateParams create = {};
     create.objectID = UtilSafeStrdup0(param->backingFile != nullptr ? param->backingFile : "");
-    create.size = param->length * DISKLIB_SECTOR_SIZE;
+    if (param->objParams->objType != OBJ_TYPE_FILE) {  // files grow below
+        create.size = param->length * DISKLIB_SECTOR_SIZE;
+    }
     create.extParams = copy;
     copy->allocType = DiskLib_DiskToObjAllocType(param->flat.allocateType);
     error = DiskLibCreateObj(&create, param->hintFile, false);

@@ -1,5 +1,5 @@
-// What all locks share: headers, the list, misuse reports, the host's hooks; and the exclusive and
-// recursive locks.
+// What all locks share: headers, misuse reports, the host's hooks; and the exclusive and recursive
+// locks.
 #include "io/mxUser.h"
 
 #include <time.h>
@@ -22,14 +22,6 @@ bool (*inPanicHook)(void);
 void* unusedHooks[2];
 std::atomic<bool> inPanic;
 std::atomic<uint32_t> misuses;
-
-MXUserLockHeader* listHead;
-
-// Alive as long as any static lock may still be destroyed.
-MXUserOwnedMutex& ListMutex() {
-    static auto* mutex = new MXUserOwnedMutex;
-    return *mutex;
-}
 
 uint32_t Signature(MXUserKind kind) {
     static const auto stamp = static_cast<uint32_t>(time(nullptr));
@@ -87,35 +79,6 @@ void MXUserLockHeader::DumpCommon(const char* function, const char* kind) const 
     Warning("\tname %s\n", name.c_str());
     Warning("\trank 0x%X\n", rank);
     Warning("\tserial number %lu\n", serialNumber);
-}
-
-void MXUserAddToList(MXUserLockHeader* lock) {
-    ListMutex().Acquire();
-    if (listHead == nullptr) {
-        lock->next = lock->previous = lock;
-        listHead = lock;
-    } else {
-        lock->next = listHead->next;
-        lock->previous = listHead;
-        lock->next->previous = lock;
-        listHead->next = lock;
-    }
-    ListMutex().Release();
-}
-
-void MXUserRemoveFromList(MXUserLockHeader* lock) {
-    ListMutex().Acquire();
-    if (lock->next == lock) {
-        listHead = nullptr;
-    } else {
-        lock->next->previous = lock->previous;
-        lock->previous->next = lock->next;
-        if (listHead == lock) {
-            listHead = lock->previous;
-        }
-    }
-    lock->next = lock->previous = nullptr;
-    ListMutex().Release();
 }
 
 void MXUserDumpAndPanic(const MXUserLockHeader* lock, const char* format, ...) {
@@ -292,35 +255,4 @@ MXUserRecLock* MXUser_CreateSingletonRecLockInt(std::atomic<MXUserRecLock*>* sto
                                                 const char* name, MX_Rank rank) {
     return MXUserSingleton(
         storage, [&] { return MXUser_CreateRecLock(name, rank); }, MXUser_DestroyRecLock);
-}
-
-bool MXUser_EnableStatsExclLock(MXUserExclLock*, bool, bool) {
-    return false;
-}
-bool MXUser_DisableStatsExclLock(MXUserExclLock*) {
-    return false;
-}
-bool MXUser_SetContentionRatioFloorExclLock(MXUserExclLock*, double) {
-    return false;
-}
-bool MXUser_SetContentionCountFloorExclLock(MXUserExclLock*, uint64_t) {
-    return false;
-}
-bool MXUser_SetContentionDurationFloorExclLock(MXUserExclLock*, uint64_t) {
-    return false;
-}
-bool MXUser_EnableStatsRecLock(MXUserRecLock*, bool, bool) {
-    return false;
-}
-bool MXUser_DisableStatsRecLock(MXUserRecLock*) {
-    return false;
-}
-bool MXUser_SetContentionRatioFloorRecLock(MXUserRecLock*, double) {
-    return false;
-}
-bool MXUser_SetContentionCountFloorRecLock(MXUserRecLock*, uint64_t) {
-    return false;
-}
-bool MXUser_SetContentionDurationFloorRecLock(MXUserRecLock*, uint64_t) {
-    return false;
 }

@@ -153,7 +153,7 @@ void MXUser_SetStatsFunc(void* context, uint32_t maxLineLength, bool unused,
                          MXUserStatsFunc output);
 void MXUser_PerLockData(void);
 
-// Statistics are not kept: these do nothing and return FALSE.
+// Statistics are not kept: these do nothing, and return FALSE if anything.
 void MXUser_StatisticsControl(double contentionRatioFloor, uint64_t minAccessCount,
                               uint64_t contentionDurationFloor);
 bool MXUser_EnableStatsExclLock(MXUserExclLock* lock, bool acquisition, bool held);

@@ -1,78 +1,71 @@
-// Read-write locks.
-#include <stdlib.h>
-
-#include "base/hashTable.h"
-#include "base/util.h"
+// Read-write locks, and what each thread holds of them.
 #include "io/mxUserInt.h"
 #include "platform/log.h"
 
-namespace {
+MXUserHolders::~MXUserHolders() {
+    for (Holder* holder : mHeads) {
+        while (holder != nullptr) {
+            delete std::exchange(holder, holder->next);
+        }
+    }
+}
 
-enum Holds : uint32_t { holdsNothing = 0, holdsRead = 1, holdsWrite = 2 };
+// Nobody else adds this thread.
+std::atomic<uint32_t>& MXUserHolders::Add(std::atomic<Holder*>* head, const void* thread) {
+    auto* holder = new Holder{thread, head->load()};
+    while (!head->compare_exchange_weak(holder->next, holder)) {
+    }
+    return holder->number;
+}
 
-}  // namespace
+uint32_t MXUserHolders::Count() const {
+    uint32_t count = 0;
+    for (const Holder* holder : mHeads) {
+        for (; holder != nullptr; holder = holder->next) {
+            count += holder->number != 0;
+        }
+    }
+    return count;
+}
 
 struct MXUserRWLock : MXUserLockHeader {
-    MXUserRWLock(const char* givenName, const void* creator, MX_Rank lockRank);
-    ~MXUserRWLock() {
-        HashTable_FreeUnsafe(holders);
-    }
-
-    // What the calling thread holds. Its place in the table stays for its next visit.
-    uint32_t& Mine() {
-        const void* thread = reinterpret_cast<const void*>(pthread_self());
-        void* holder;
-        if (!HashTable_Lookup(holders, thread, &holder)) {
-            auto* fresh = static_cast<uint32_t*>(UtilSafeCalloc0(1, sizeof(uint32_t)));
-            holder = HashTable_LookupOrInsert(holders, thread, fresh);
-            if (holder != fresh) {
-                free(fresh);
-            }
-        }
-        return *static_cast<uint32_t*>(holder);
-    }
-
-    pthread_rwlock_t native;
-    std::atomic<uint32_t> holderCount = 0;
-    HashTable* holders = HashTable_Alloc(256, HASH_INT_KEY | HASH_FLAG_ATOMIC, free);
+    using MXUserLockHeader::MXUserLockHeader;
+    pthread_rwlock_t native = PTHREAD_RWLOCK_INITIALIZER;
+    mutable MXUserHolders holders;
 };
 
 namespace {
+
+// What a thread holds.
+enum Holds : uint32_t { holdsNothing = 0, holdsRead = 1, holdsWrite = 2 };
 
 void DumpRWLock(const MXUserLockHeader* header) {
     const auto* lock = static_cast<const MXUserRWLock*>(header);
     lock->DumpCommon("MXUserDumpRWLock", "Read-write lock");
     Warning("\taddress of native lock 0x%p\n", static_cast<const void*>(&lock->native));
-    Warning("\tholderCount %d\n", lock->holderCount.load());
+    Warning("\tholderCount %d\n", lock->holders.Count());
 }
 
 void Acquire(MXUserRWLock* lock, Holds wanted) {
     auto name = [](uint32_t holds) { return holds == holdsRead ? "Read" : "Write"; };
-    uint32_t& mine = lock->Mine();
-    if (mine != holdsNothing) {
+    std::atomic<uint32_t>& mine = lock->holders.Mine();
+    if (mine != holdsNothing) [[unlikely]] {
         MXUserDumpAndPanic(lock, "%s: AcquireFor%s after AcquireFor%s\n", "MXUserAcquisition",
                            name(wanted), name(mine));
     }
     const int error = wanted == holdsRead ? pthread_rwlock_rdlock(&lock->native)
                                           : pthread_rwlock_wrlock(&lock->native);
-    if (error != 0) {
+    if (error != 0) [[unlikely]] {
         MXUserDumpAndPanic(lock, "%s: Error %d\n", "MXUserAcquisition", error);
     }
-    lock->holderCount++;
-    mine = wanted;
+    mine.store(wanted, std::memory_order_relaxed);
 }
 
 }  // namespace
 
-MXUserRWLock::MXUserRWLock(const char* givenName, const void* creator, MX_Rank lockRank)
-    : MXUserLockHeader(givenName, "RW", creator, MXUserKind::readWrite, lockRank, DumpRWLock) {
-    if (pthread_rwlock_init(&native, nullptr) != 0) {
-        Panic("%s: native lock initialization routine failed\n", "MXUser_CreateRWLock");
-    }
-}
-
 MXUserRWLock* MXUser_CreateRWLock(const char* name, MX_Rank rank) {
-    auto* lock = new MXUserRWLock(name, __builtin_return_address(0), rank);
+    auto* lock = new MXUserRWLock(name, "RW", __builtin_return_address(0), MXUserKind::readWrite,
+                                  rank, DumpRWLock);
     MXUserAddToList(lock);
     return lock;
 }
@@ -81,7 +74,7 @@ void MXUser_DestroyRWLock(MXUserRWLock* lock) {
     if (lock == nullptr) {
         return;
     }
-    if (lock->holderCount != 0) {
+    if (lock->holders.Count() != 0) {
         MXUserDumpAndPanic(lock, "%s: Destroy on an acquired read-write lock\n",
                            "MXUser_DestroyRWLock");
     }
@@ -101,20 +94,19 @@ void MXUser_AcquireForWrite(MXUserRWLock* lock) {
 }
 
 void MXUser_ReleaseRWLock(MXUserRWLock* lock) {
-    uint32_t& mine = lock->Mine();
-    if (mine == holdsNothing) {
+    std::atomic<uint32_t>& mine = lock->holders.Mine();
+    if (mine == holdsNothing) [[unlikely]] {
         MXUserDumpAndPanic(lock, "%s: Release of an unacquired read-write lock\n",
                            "MXUser_ReleaseRWLock");
     }
-    mine = holdsNothing;
-    lock->holderCount--;
+    mine.store(holdsNothing, std::memory_order_relaxed);
     if (const int error = pthread_rwlock_unlock(&lock->native)) {
         MXUserDumpAndPanic(lock, "%s: Internal error (%d)\n", "MXUser_ReleaseRWLock", error);
     }
 }
 
 bool MXUser_IsCurThreadHoldingRWLock(const MXUserRWLock* lock, MXUserRWQuery query) {
-    const uint32_t mine = const_cast<MXUserRWLock*>(lock)->Mine();
+    const uint32_t mine = lock->holders.Mine();
     switch (query) {
         case RW_LOCKED_FOR_READ:
             return mine == holdsRead;

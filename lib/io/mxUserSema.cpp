@@ -1,8 +1,8 @@
-// Counting semaphores.
+// Counting and binary semaphores.
 #include <errno.h>
 #include <semaphore.h>
-#include <time.h>
 
+#include "base/deadlineInt.h"
 #include "io/mxUserInt.h"
 #include "platform/log.h"
 
@@ -74,13 +74,7 @@ bool MXUser_TimedDownSemaphore(MXUserSemaphore* semaphore, uint32_t milliseconds
 }
 
 bool MXUser_TimedDownSemaphoreNS(MXUserSemaphore* semaphore, uint64_t nanoseconds) {
-    constexpr uint64_t second = 1000000000;
-    // Setting the time of day must neither cut a wait short nor prolong it.
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    const uint64_t fraction = static_cast<uint64_t>(deadline.tv_nsec) + nanoseconds % second;
-    deadline.tv_sec += static_cast<time_t>(nanoseconds / second + fraction / second);
-    deadline.tv_nsec = static_cast<long>(fraction % second);
+    const timespec deadline = DeadlineAfter(nanoseconds, 1000000000);
     return Down(semaphore, "MXUser_TimedDownSemaphoreNS", ETIMEDOUT,
                 [&] { return sem_clockwait(&semaphore->native, CLOCK_MONOTONIC, &deadline); });
 }
@@ -100,4 +94,51 @@ MXUserSemaphore* MXUser_CreateSingletonSemaphore(std::atomic<MXUserSemaphore*>* 
                                                  const char* name, MX_Rank rank) {
     return MXUserSingleton(
         storage, [&] { return MXUser_CreateSemaphore(name, rank); }, MXUser_DestroySemaphore);
+}
+
+// `isUp` goes from FALSE to TRUE with each count of the inner semaphore, and back when it is taken.
+struct MXUserBinSemaphore {
+    MXUserSemaphore* semaphore;
+    std::atomic<bool> isUp = false;
+
+    bool Taken(bool isDown) {
+        if (isDown) {
+            isUp.exchange(false);
+        }
+        return isDown;
+    }
+};
+
+MXUserBinSemaphore* MXUser_CreateBinSemaphore(const char* name, MX_Rank rank) {
+    return new MXUserBinSemaphore{MXUser_CreateSemaphore(name, rank)};
+}
+
+void MXUser_DestroyBinSemaphore(MXUserBinSemaphore* semaphore) {
+    if (semaphore != nullptr) {
+        MXUser_DestroySemaphore(semaphore->semaphore);
+        delete semaphore;
+    }
+}
+
+void MXUser_DownBinSemaphore(MXUserBinSemaphore* semaphore) {
+    MXUser_DownSemaphore(semaphore->semaphore);
+    semaphore->Taken(true);
+}
+
+bool MXUser_TimedDownBinSemaphore(MXUserBinSemaphore* semaphore, uint32_t milliseconds) {
+    return semaphore->Taken(MXUser_TimedDownSemaphore(semaphore->semaphore, milliseconds));
+}
+
+bool MXUser_TimedDownBinSemaphoreNS(MXUserBinSemaphore* semaphore, uint64_t nanoseconds) {
+    return semaphore->Taken(MXUser_TimedDownSemaphoreNS(semaphore->semaphore, nanoseconds));
+}
+
+bool MXUser_TryDownBinSemaphore(MXUserBinSemaphore* semaphore) {
+    return semaphore->Taken(MXUser_TryDownSemaphore(semaphore->semaphore));
+}
+
+void MXUser_UpBinSemaphore(MXUserBinSemaphore* semaphore) {
+    if (!semaphore->isUp.exchange(true)) {
+        MXUser_UpSemaphore(semaphore->semaphore);
+    }
 }

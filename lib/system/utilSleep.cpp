@@ -1,18 +1,14 @@
 #include "system/utilSleep.h"
 
 #include <errno.h>
-#include <time.h>
+
+#include "base/deadlineInt.h"
 
 void Util_Usleep(int64_t microseconds) {
     if (microseconds < 0) {
         return;
     }
-    constexpr int64_t second = 1000000;
-    timespec deadline;
-    clock_gettime(CLOCK_MONOTONIC, &deadline);
-    const int64_t fraction = deadline.tv_nsec + microseconds % second * 1000;
-    deadline.tv_sec += microseconds / second + fraction / 1000000000;
-    deadline.tv_nsec = fraction % 1000000000;
+    const timespec deadline = DeadlineAfter(static_cast<uint64_t>(microseconds), 1000000);
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &deadline, nullptr) == EINTR) {
     }
 }

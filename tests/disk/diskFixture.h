@@ -1,0 +1,53 @@
+// Disks for tests, and a plain copy of what they should hold.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "disk/diskLib.h"
+#include "object/keySafeUserRing.h"
+#include "support/tempDir.h"
+
+// A started library and a folder.
+class DiskTest : public testing::Test {
+protected:
+    DiskTest();
+    ~DiskTest() override;
+
+    // A disk of the given type and size, which the test may still change.
+    DiskLibCreateParam Param(DiskLibCreateType type, const std::string& path, uint64_t capacity);
+    // Lets the parameter create an encrypted disk. The ring belongs to the fixture.
+    void Encrypt(DiskLibCreateParam* param);
+    DiskLibHandle Open(const std::string& path, DiskLibOpenFlags flags = OPEN_LOCK,
+                       KeySafeUserRing* keys = nullptr);
+
+    TempDir folder;
+    KeySafeUserRing* ring = nullptr;
+
+private:
+    std::vector<std::string> names;
+    std::vector<DiskLibCryptoCreateParam*> cryptos;
+};
+
+#define EXPECT_DISK_OK(expression) EXPECT_EQ((expression), DISKLIB_SUCCESS) << "see the log above"
+#define ASSERT_DISK_OK(expression) ASSERT_EQ((expression), DISKLIB_SUCCESS) << "see the log above"
+
+// What a disk should hold, written together with it.
+class DiskModel {
+public:
+    DiskModel(uint64_t sectors, uint32_t seed);
+
+    // Writes random data of random length at random places, some of it zeros.
+    void WriteRandomly(DiskLibHandle disk, int count, uint64_t longest = 300);
+    // Compares the whole disk, in pieces of odd sizes.
+    void ExpectEqual(DiskLibHandle disk);
+
+    std::vector<uint8_t> data;
+
+private:
+    std::mt19937_64 random;
+};
