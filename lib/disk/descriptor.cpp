@@ -23,15 +23,15 @@ bool IsCompanionKey(const char* key) {
     return text.starts_with("hrb.snap.") || text.starts_with("hrb.running.point");
 }
 
-bool HasLineEnd(const char* text) {
-    return strpbrk(text, "\r\n") != nullptr;
-}
-
 char* CopyOrNull(const char* text) {
     return text != nullptr ? UtilSafeStrdup0(text) : nullptr;
 }
 
 }  // namespace
+
+bool DescriptorHasLineEnd(const char* text) {
+    return strpbrk(text, "\r\n") != nullptr;
+}
 
 Descriptor* DescriptorNew(const char* path) {
     auto* descriptor = new Descriptor();
@@ -120,32 +120,13 @@ DiskLibError DescriptorExtractExtentName(const char* text, char** name) {
 bool DescriptorIsValueStorable(const char* value) {
     // Room for the longest key that a text stands behind, with quotes.
     constexpr size_t frame = sizeof "parentFileNameHint=\"\"\n";
-    return !HasLineEnd(value) && strlen(value) + frame <= descriptorLineLimit;
+    return !DescriptorHasLineEnd(value) && strlen(value) + frame <= descriptorLineLimit;
 }
 
 bool DescriptorIsEntryStorable(const char* key, const char* value) {
     constexpr size_t frame = sizeof "ddb. = \"\"\n" - 1;
-    return *key != '\0' && !HasLineEnd(key) && strchr(key, '=') == nullptr && !HasLineEnd(value) &&
-           strcasecmp(key, "createType") != 0 && strcasecmp(key, "parentFileName") != 0 &&
+    return *key != '\0' && !DescriptorHasLineEnd(key) && strchr(key, '=') == nullptr &&
+           !DescriptorHasLineEnd(value) && strcasecmp(key, "createType") != 0 &&
+           strcasecmp(key, "parentFileName") != 0 &&
            strlen(key) + strlen(value) + frame <= descriptorLineLimit;
-}
-
-DiskLibError DescriptorOpenObject(const char* path, ObjHandle* handle, uint64_t* size) {
-    ObjOpenParams params = {};
-    params.objectID = path;
-    params.openFlags = FILEIO_OPEN_ACCESS_READ;
-    params.ioManager = "Simple";
-    params.objClass = OBJ_CLASS_VDISK;
-    ObjLibError error = ObjLib_Open(&params, handle);
-    if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "failed to open '%s' with flags %#x: %s", path,
-                    params.openFlags, ObjLib_Err2String(error));
-        return DiskLib_MakeErrorFromObj(error);
-    }
-    error = ObjLib_GetSize(*handle, size);
-    if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to get file size: %s", ObjLib_Err2String(error));
-        ObjLib_Close(handle);
-    }
-    return DiskLib_MakeErrorFromObj(error);
 }

@@ -139,17 +139,26 @@ DiskLibError DescriptorStrWriteHandleEncoding(std::string* text, StringEncoding 
 }
 
 DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
+    if (!Unicode_IsEncodingValid(static_cast<StringEncoding>(descriptor->encoding))) {
+        descriptor->encoding = STRING_ENCODING_UTF8;  // not read from a text
+    }
     const auto orEmpty = [](const char* text) { return std::string(text != nullptr ? text : ""); };
     std::vector<std::string> texts = {orEmpty(descriptor->parentFileNameHint),
                                       orEmpty(descriptor->changeTrackPath)};
     for (int32_t i = 0; i < descriptor->numExtents; i++) {
         texts.push_back(ExtentText(descriptor, descriptor->extents[i]));
     }
+    bool storable = true;
     for (const std::string& text : texts) {
-        if (!DescriptorIsValueStorable(text.c_str())) {
-            DISKLIB_LOG(logError, "DSCPTR", "A text doesn't fit into a descriptor.");
-            return DISKLIB_INVAL;
-        }
+        storable &= !DescriptorHasLineEnd(text.c_str());
+    }
+    for (const DDBEntry* entry = descriptor->ddb->entries; entry != nullptr; entry = entry->next) {
+        storable &= !DescriptorHasLineEnd(entry->key) && strchr(entry->key, '=') == nullptr &&
+                    !DescriptorHasLineEnd(entry->value);
+    }
+    if (!storable) {
+        DISKLIB_LOG(logError, "DSCPTR", "A text holds the end of a line.");
+        return DISKLIB_INVAL;
     }
     const DiskLibError error = ConvertTexts(descriptor, &texts);
     if (!DiskLibOk(error)) {
@@ -182,7 +191,8 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
         }
         text += "encryptionKeys=\"" + std::string(keys.get()) + "\"\n";
     }
-    text += texts[0].empty() ? "\n" : "parentFileNameHint=\"" + texts[0] + "\"\n";
+    text += descriptor->parentFileNameHint == nullptr ? "\n"
+                                                      : "parentFileNameHint=\"" + texts[0] + "\"\n";
 
     text += "# Extent description\n";
     for (int32_t i = 0; i < descriptor->numExtents; i++) {
@@ -191,7 +201,7 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
                 std::to_string(extent.size) + ' ' + DescriptorExtentKeyword(extent.type) + ' ' +
                 texts[2 + i] + '\n';
     }
-    if (!texts[1].empty()) {
+    if (descriptor->changeTrackPath != nullptr) {
         text += "\n# Change Tracking File\nchangeTrackPath=\"" + texts[1] + "\"\n";
     }
     text += "\n# The Disk Data Base \n#DDB\n\n";

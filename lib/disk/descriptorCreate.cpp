@@ -81,12 +81,9 @@ DiskLibError Compose(const DiskLibCreateParam* param, const char* path,
             typeVersion == 2;
         version = second ? 7 : 4;
     }
-    StringEncoding encoding = param->writeEncoding ? static_cast<StringEncoding>(param->encoding)
-                                                   : STRING_ENCODING_DEFAULT;
-    encoding = Unicode_ResolveEncoding(encoding);
+    auto encoding = static_cast<StringEncoding>(param->encoding);
     if (!Unicode_IsEncodingValid(encoding)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Invalid system encoding %d", encoding);
-        return DISKLIB_ENCODING;
+        encoding = Unicode_GetCurrentEncoding();
     }
     char** lineTexts = nullptr;
     DiskLibError error = DescriptorComposeExtentLines(param, path, false, &lineTexts);
@@ -97,16 +94,14 @@ DiskLibError Compose(const DiskLibCreateParam* param, const char* path,
 
     std::string track = changeTrackPath != nullptr ? changeTrackPath : "";
     std::string extents;
+    bool storable = !DescriptorHasLineEnd(track.c_str());
     for (int32_t i = 0; i < lines.count; i++) {
         const std::string line = lines.lines[i];
-        // A line end within a name would begin another line.
-        if (line.find_first_of("\r\n") != line.size() - 1 || line.size() > descriptorLineLimit) {
-            DISKLIB_LOG(logError, "DSCPTR", "A name doesn't fit into a descriptor.");
-            return DISKLIB_INVAL;
-        }
+        storable &= line.find_first_of("\r\n") == line.size() - 1;
         extents += line;
     }
-    if (!DescriptorIsValueStorable(track.c_str())) {
+    if (!storable) {
+        DISKLIB_LOG(logError, "DSCPTR", "A name holds the end of a line.");
         return DISKLIB_INVAL;
     }
     bool upgraded = false;
@@ -187,9 +182,15 @@ DiskLibError FixParentName(const char* oldPath, const char* newPath, const char*
 
 // Writes a copy of the descriptor under the new path, then removes the old file.
 DiskLibError MoveByCopy(Descriptor* descriptor, const char* oldPath, const char* newPath) {
+    if (descriptor->embeddedOffset != 0 ||
+        (descriptor->type != DESCRIPTOR_NORMAL && descriptor->type != DESCRIPTOR_ENCRYPTED)) {
+        return DISKLIB_NOTSUPPORTED;  // the file holds more than the text
+    }
     const auto work = DescriptorCopy(descriptor, true);
     free(work->fileName);
+    free(work->logName);
     work->fileName = UtilSafeStrdup0(newPath);
+    work->logName = DiskLibSanitizeFileName(newPath);
     DiskLibError error = DescriptorUpdateParent(work.get(), oldPath, newPath);
     if (!DiskLibOk(error)) {
         return error;
@@ -228,6 +229,7 @@ DiskLibError MoveByCopy(Descriptor* descriptor, const char* oldPath, const char*
         return DiskLib_MakeErrorFromSystem(systemError > 0 ? systemError : EIO);
     }
     std::swap(descriptor->fileName, work->fileName);
+    std::swap(descriptor->logName, work->logName);
     std::swap(descriptor->parentFileNameHint, work->parentFileNameHint);
     const Owned<char> nativeHint(DDBGet(work->ddb, "nativeParentHint"));
     if (nativeHint != nullptr) {
@@ -253,13 +255,15 @@ DiskLibError DescriptorWriteFromCreateParam(const DiskLibCreateParam* param,
     target.directWrite = true;
     target.path = param->fileName;
     if (param->fileName == nullptr) {
-        if (first.extentType == EXTENT_SPARSE && first.sparse.embeddedDescSize == 0) {
+        if (first.extentType != EXTENT_SPARSE) {
+            return DISKLIB_INVAL;  // no other type has room for a descriptor
+        }
+        if (first.sparse.embeddedDescSize == 0) {
             return DISKLIB_SUCCESS;
         }
         target.path = first.backingFile;
         target.embeddedOffset =
-            ExtentGetInterface(first.extentType)->EmbeddedDescriptorOffset(&first) *
-            DISKLIB_SECTOR_SIZE;
+            sparseExtentInterface.EmbeddedDescriptorOffset(&first) * DISKLIB_SECTOR_SIZE;
         target.embeddedSize = first.sparse.embeddedDescSize * DISKLIB_SECTOR_SIZE;
     }
     std::string text;
@@ -281,6 +285,7 @@ DiskLibError DescriptorWriteFromCreateParam(const DiskLibCreateParam* param,
             return error;
         }
     }
+    target.isPackage = keyRing != nullptr;
     error = DescriptorWriteFromBuffer(target, text);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "DSCPTR", "Failed to write descriptor: %s",
@@ -330,9 +335,7 @@ DiskLibError DescriptorMove(Descriptor* descriptor, const char* oldPath, const c
         return DISKLIB_FILEEXISTS;
     }
     if (oldExists && !newExists) {
-        // The file that holds the text holds the disk's data too.
-        return descriptor->embeddedOffset != 0 ? DISKLIB_NOTSUPPORTED
-                                               : MoveByCopy(descriptor, oldPath, newPath);
+        return MoveByCopy(descriptor, oldPath, newPath);
     }
     DiskLibError error = DescriptorUpdateParent(descriptor, oldPath, newPath);
     if (DiskLibOk(error)) {

@@ -65,13 +65,19 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
                         ExtentOpenParams params, const char* directory, Extent** extent) {
     Opener opener;
     DiskLibError error = ChooseOpener(descriptor, line, &params.openFlags, &opener);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     // Parallels files name no extent of a descriptor; their table can't open one.
     const ExtentInterface* interface =
         opener.type != EXTENT_PARALLELS_SPARSE ? ExtentGetInterface(opener.type) : nullptr;
-    if (DiskLibOk(error)) {
-        error = interface != nullptr ? interface->Open(&params, opener.text.c_str(), directory,
-                                                       descriptor->cipher, extent)
-                                     : DISKLIB_NOTSUPPORTED;
+    if (interface != nullptr) {
+        error =
+            interface->Open(&params, opener.text.c_str(), directory, descriptor->cipher, extent);
+    } else {
+        DISKLIB_LOG(logError, "DSCPTR", "Extents of type %s are not supported.",
+                    DescriptorExtentKeyword(line.type));
+        error = DISKLIB_NOTSUPPORTED;
     }
     if (!DiskLibOk(error) && (params.openFlags & OPEN_FILLER_EXTENTS) != 0) {
         DISKLIB_LOG(logInfo, "DSCPTR", "Failed to open the extent. Creating a filler extent.");
@@ -101,8 +107,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
     const Owned<char> folder(text);
     const char* directory = *folder != '\0' ? folder.get() : ".";
     // The descriptor's lock covers its extents.
-    const DiskLibOpenFlags extentFlags =
-        HostType_OSIsMlb() ? openFlags : openFlags & ~(OPEN_LOCK | OPEN_SESSION_LOCK);
+    const DiskLibOpenFlags extentFlags = HostType_OSIsMlb() ? openFlags : openFlags & ~OPEN_LOCK;
 
     Extent* first = nullptr;
     Extent** place = &first;
@@ -145,6 +150,10 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         line.access = extent->params.access;
         line.size = size;
         start += size;
+        if ((openFlags & OPEN_NOIO) == 0) {
+            DISKLIB_LOG(logDetail, "DSCPTR", "Opened [%d]: %s (%#x)", i,
+                        line.text != nullptr ? line.text : "", openFlags);
+        }
     }
     if (!DiskLibOk(error)) {
         CloseExtents(first);

@@ -43,6 +43,49 @@ DiskLibError Lock(Descriptor* descriptor, DiskLibOpenFlags flags) {
     }
 }
 
+// Opens the descriptor's file for reading. The disk's flags may ask for a lock, which the
+// descriptor may have already.
+DiskLibError OpenObject(Descriptor* descriptor, DiskLibOpenFlags flags, uint64_t* size) {
+    const bool locked = descriptor->lockFile.lock != nullptr;
+    const uint32_t retries = flags & (OPEN_DESCRIPTOR_ONLY | OPEN_NO_LOCK_RETRY);
+    flags &= ~(OPEN_DIRECT | OPEN_SYNC | (locked ? OPEN_LOCK : 0));
+    ObjOpenParams params = {};
+    params.objectID = descriptor->fileName;
+    params.openFlags = (DiskLibFlagsToObjFlags(flags) | FILEIO_OPEN_ACCESS_READ) &
+                       ~(FILEIO_OPEN_ACCESS_WRITE | OBJ_OPEN_NO_IO);
+    if (File_SupportsOptimisticLock(descriptor->fileName)) {
+        params.openFlags &= ~(FILEIO_OPEN_ACCESS_LOCK | OBJ_OPEN_SESSION_LOCK);
+        params.openFlags |= FILEIO_OPEN_ACCESS_OPTIMISTIC_LOCK;
+    }
+    params.lockRetries = retries != 0 ? 0 : diskLibMiscOptions.lockRetries;
+    params.ioManager = "Simple";
+    params.objClass = OBJ_CLASS_VDISK;
+    ObjLibError error = ObjLib_Open(&params, &descriptor->objectHandle);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "failed to open '%s' with flags %#x: %s",
+                    descriptor->logName, params.openFlags, ObjLib_Err2String(error));
+        return DiskLib_MakeErrorFromObj(error);
+    }
+    descriptor->objectOpen = true;
+    error = ObjLib_GetSize(descriptor->objectHandle, size);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to get file size: %s", ObjLib_Err2String(error));
+    }
+    return DiskLib_MakeErrorFromObj(error);
+}
+
+DiskLibError CloseObject(Descriptor* descriptor) {
+    if (!descriptor->objectOpen) {
+        return DISKLIB_SUCCESS;
+    }
+    descriptor->objectOpen = false;
+    const ObjLibError error = ObjLib_Close(&descriptor->objectHandle);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to close: %s", ObjLib_Err2String(error));
+    }
+    return DiskLib_MakeErrorFromObj(error);
+}
+
 bool IsNormalText(ObjHandle handle, uint64_t size) {
     const auto lines = DescriptorLinesOfObject(handle, 0, std::min(size, detectionLimit));
     std::string line;
@@ -84,6 +127,7 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
         }
         // The whole area is overwritten when the descriptor changes.
         if (!SparseExtentIsDescriptorAreaValid(handle)) {
+            DISKLIB_LOG(logError, "DSCPTR", "The room for the descriptor holds other things too.");
             return DISKLIB_INVALIDDISK;
         }
         descriptor->type = IsPackage(handle, descriptor->embeddedOffset, descriptor->embeddedSize)
@@ -100,24 +144,23 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
     return DISKLIB_INVALIDDISK;
 }
 
-DiskLibError OpenAndDetect(Descriptor* descriptor) {
+DiskLibError OpenAndDetect(Descriptor* descriptor, DiskLibOpenFlags flags) {
     const char* path = descriptor->fileName;
     const char* at = strchr(path, '@');
     if (at != nullptr && strchr(at, ':') != nullptr) {
         DISKLIB_LOG(logError, "DSCPTR", "Network block devices are not supported.");
         return DISKLIB_NOTSUPPORTED;
     }
-    if (strstr(path, "://") != nullptr && ObjLib_IsFile(path)) {
+    if (strstr(path, "://") != nullptr) {
         DISKLIB_LOG(logError, "DSCPTR", "Attempt to open non-existent plugin '%s'.",
                     descriptor->logName);
         return DISKLIB_FILENOTFOUND;
     }
     uint64_t size = 0;
-    DiskLibError error = DescriptorOpenObject(path, &descriptor->objectHandle, &size);
+    DiskLibError error = OpenObject(descriptor, flags, &size);
     if (!DiskLibOk(error)) {
         return error;
     }
-    descriptor->objectOpen = true;
     if (size == 0) {
         DISKLIB_LOG(logError, "DSCPTR",
                     "Cannot open disk descriptor \"%s\" because it is an empty file. If this is in "
@@ -195,14 +238,12 @@ DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
             error = DescriptorParseLegacy(descriptor);
             break;
         case DESCRIPTOR_LEGACY_COW:
-            ObjLib_Close(&descriptor->objectHandle);
-            descriptor->objectOpen = false;
+            CloseObject(descriptor);
             return DescriptorOpenLegacyCOW(descriptor, request, extents);
         default:
             return DISKLIB_INVALIDDISK;
     }
-    ObjLib_Close(&descriptor->objectHandle);
-    descriptor->objectOpen = false;
+    CloseObject(descriptor);
     if (DiskLibOk(error) && extents != nullptr) {
         error = DescriptorOpenExtents(descriptor, request->flags, request->aioMgrName, 0, extents);
     }
@@ -224,12 +265,14 @@ DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* ke
         error = Lock(descriptor.get(), request->flags);
     }
     if (DiskLibOk(error)) {
-        error = OpenAndDetect(descriptor.get());
+        error = OpenAndDetect(descriptor.get(), request->flags);
         if (!DiskLibOk(error)) {
             DISKLIB_LOG(logError, "DSCPTR", "Failed to open: %s", DiskLib_Err2String(error));
         }
     }
-    if (DiskLibOk(error) && (request->flags & OPEN_DESCRIPTOR_ONLY) == 0) {
+    if (DiskLibOk(error) && (request->flags & OPEN_DESCRIPTOR_ONLY) != 0) {
+        error = CloseObject(descriptor.get());
+    } else if (DiskLibOk(error)) {
         error = OpenByType(descriptor.get(), request, keys, extents);
         if (!DiskLibOk(error)) {
             DiskLibSetLastBrokenFile(request->fileName);

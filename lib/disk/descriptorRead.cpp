@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <vector>
 
 #include "base/owned.h"
@@ -52,7 +53,7 @@ constexpr Keyword extentKeywords[] = {
 class ObjectLines : public DescriptorLines {
 public:
     ObjectLines(ObjHandle object, uint64_t offset, uint64_t size)
-        : handle(object), position(offset), left(std::min(size, textLimit)) {}
+        : handle(object), position(offset), left(size) {}
 
     bool Next(std::string* line) override {
         line->clear();
@@ -91,12 +92,17 @@ private:
             return false;
         }
         const size_t length = std::min<uint64_t>(left, sizeof buffer);
-        failed = ObjLib_Pread(handle, buffer, length, position) != OBJLIB_SUCCESS;
+        memset(buffer, 0, length);
+        const ObjLibError error = ObjLib_Pread(handle, buffer, length, position);
+        // Another process may just have cut the file: then the text ends with it, at a NUL.
+        failed = (error != OBJLIB_SUCCESS && ObjLib_GetErrorType(error) != OBJLIB_READ_EOF) ||
+                 length > allowed;
         if (failed) {
             return false;
         }
         position += length;
         left -= length;
+        allowed -= length;
         next = 0;
         filled = length;
         return true;
@@ -105,6 +111,7 @@ private:
     ObjHandle handle;
     uint64_t position;
     uint64_t left;
+    uint64_t allowed = textLimit;
     size_t next = 0;
     size_t filled = 0;
     bool failed = false;
@@ -157,8 +164,7 @@ bool IsWord(std::string_view text, const char* word) {
 }
 
 bool ReadSize(std::string_view text, uint64_t* value) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *value);
-    return error == std::errc() && end == text.data() + text.size();
+    return std::from_chars(text.data(), text.data() + text.size(), *value).ec == std::errc();
 }
 
 // An extent's line; FALSE when the line isn't one.
@@ -246,6 +252,10 @@ public:
 
     Refusal Finish(KeySafeUserRing* ring, DiskLibDataKeys* keys) {
         StoreExtents();
+        // Backwards, since each entry is looked for from the first one on.
+        for (auto entry = database.rbegin(); entry != database.rend(); ++entry) {
+            DDBSet(descriptor->ddb, entry->first.c_str(), "%s", entry->second.c_str());
+        }
         if (const Refusal refusal = SettleEncoding()) {
             return refusal;
         }
@@ -356,7 +366,7 @@ private:
         if (strcasecmp(key, "parentFileName") == 0) {
             return moved(SetParentHint(value));
         }
-        DDBSet(descriptor->ddb, key, "%s", value.c_str());
+        database[key] = value;
         return {};
     }
 
@@ -459,6 +469,7 @@ private:
     Descriptor* descriptor;
     DiskLibOpenFlags flags;
     std::vector<DescriptorExtent> extents;
+    std::map<std::string, std::string> database;
     uint64_t total = 0;
     bool hasCID = false;
     bool hasParentCID = false;

@@ -24,8 +24,8 @@ public:
     }
 };
 
-// Of a region of an open object; a longer line than the limit comes in pieces. `limit` bounds how
-// much is read at all.
+// Of a region of an open object. A longer line than the limit comes in pieces. More text than any
+// descriptor has counts as an error.
 std::unique_ptr<DescriptorLines> DescriptorLinesOfObject(ObjHandle handle, uint64_t offset,
                                                          uint64_t size);
 std::unique_ptr<DescriptorLines> DescriptorLinesOfText(std::string_view text);
@@ -37,6 +37,9 @@ bool DescriptorIsMeaningful(const std::string& line);
 DiskLibError DescriptorParse(DescriptorLines* lines, Descriptor* descriptor, DiskLibOpenFlags flags,
                              KeySafeUserRing* ring, DiskLibDataKeys* keys);
 DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* text);
+
+// A line end within a text would begin another line of the descriptor.
+bool DescriptorHasLineEnd(const char* text);
 
 const char* DescriptorAccessName(uint32_t access);
 const char* DescriptorExtentKeyword(ExtentType type);
@@ -74,8 +77,9 @@ struct DescriptorTarget {
     uint64_t embeddedSize;
     bool create;       // when it is missing
     bool directWrite;  // not through a temporary file
+    bool isPackage;    // not a text that is read line by line
     const char* hintFile;
-    const Descriptor* skipIfSame;  // nothing is written when another process has written this
+    bool skipIfSame;  // write nothing when another process has written the same already
 };
 DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std::string& text);
 
@@ -83,5 +87,3 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
 std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descriptor* descriptor,
                                                                   bool keepCompanions);
 Descriptor* DescriptorNew(const char* path);
-// Opens the file for reading alone, without a lock.
-DiskLibError DescriptorOpenObject(const char* path, ObjHandle* handle, uint64_t* size);

@@ -61,27 +61,51 @@ DiskLibError DirectWrite(const char* path, const std::string& text, FileIODescri
     return result == FILEIO_SUCCESS ? DISKLIB_SUCCESS : Fail("update descriptor", path, result);
 }
 
-// Puts a new file in the place of the old one. FALSE when this didn't work and the old text stands.
-bool AtomicWrite(const char* path, const std::string& text, FileIODescriptor* file) {
+// Waits for a lock that another process holds on a volume of the hypervisor. FALSE when this write
+// has waited often enough.
+bool WaitForLock(const char* what, const char* path, uint32_t* retries) {
+    if (*retries == 0) {
+        return false;
+    }
+    DISKLIB_LOG(logInfo, "DSCPTR", "%s '%s' is locked (retries left %u/%u).", what, path, *retries,
+                diskLibMiscOptions.lockRetries);
+    --*retries;
+    Util_Usleep(lockRetryPause);
+    return true;
+}
+
+// Puts a new file in the place of the old one. After a failure the old text stands, and
+// `mayRewrite` tells whether to write over it instead.
+DiskLibError AtomicWrite(const char* path, const std::string& text, FileIODescriptor* file,
+                         uint32_t* retries, bool* mayRewrite) {
     FileIODescriptor temporary;
     FileIO_Invalidate(&temporary);
     FileIOResult result = FileIO_AtomicTempFile(file, &temporary);
+    while (result == FILEIO_LOCK_FAILED &&
+           WaitForLock("Temporary descriptor file", path, retries)) {
+        result = FileIO_AtomicTempFile(file, &temporary);
+    }
     if (result == FILEIO_SUCCESS) {
         result = FileIO_Pwrite(&temporary, text.data(), text.size(), 0);
     }
     if (result == FILEIO_SUCCESS) {
         result = FileIO_Sync(&temporary);
     }
-    const bool done =
-        result == FILEIO_SUCCESS && FileIO_AtomicUpdateEx(&temporary, file, false) == 1;
-    if (!done) {
-        DISKLIB_LOG(logInfo, "DSCPTR", "Error while updating descriptor file '%s': %s", path,
+    int replaced = 0;
+    if (result == FILEIO_SUCCESS) {
+        replaced = FileIO_AtomicUpdateEx(&temporary, file, false);
+        result = replaced == 1 ? FILEIO_SUCCESS : FILEIO_ERROR;
+    }
+    const DiskLibError error =
+        result == FILEIO_SUCCESS ? DISKLIB_SUCCESS : Fail("replace descriptor", path, result);
+    // On the hypervisor only a volume that can't swap files is a reason to do without.
+    *mayRewrite = !HostType_OSIsMlb() || replaced == -1;
+    if (FileIO_IsValid(&temporary) && FileIO_CloseAndUnlink(&temporary) != FILEIO_SUCCESS) {
+        DISKLIB_LOG(logInfo, "DSCPTR",
+                    "Ignoring failure to close and unlink temporary descriptor '%s': %s", path,
                     Err_ErrString());
     }
-    if (FileIO_IsValid(&temporary)) {
-        FileIO_CloseAndUnlink(&temporary);
-    }
-    return done;
+    return error;
 }
 
 DiskLibError WriteEmbedded(const DescriptorTarget& target, const std::string& text,
@@ -96,60 +120,38 @@ DiskLibError WriteEmbedded(const DescriptorTarget& target, const std::string& te
                                     : Fail("update embedded descriptor", target.path, result);
 }
 
-bool SameText(const char* a, const char* b) {
-    return a == nullptr || b == nullptr ? a == b : strcmp(a, b) == 0;
-}
-
-// Whether both would be written alike.
-bool SaysTheSame(const Descriptor* a, const Descriptor* b) {
-    if (a->CID != b->CID || a->parentCID != b->parentCID || a->keyID != b->keyID ||
-        a->createType != b->createType || a->numExtents != b->numExtents ||
-        a->version != b->version || !SameText(a->parentFileNameHint, b->parentFileNameHint) ||
-        !SameText(a->changeTrackPath, b->changeTrackPath) || !DDBCompare(a->ddb, b->ddb)) {
-        return false;
-    }
-    for (int32_t i = 0; i < a->numExtents; i++) {
-        const DescriptorExtent& x = a->extents[i];
-        const DescriptorExtent& y = b->extents[i];
-        if (x.type != y.type || x.access != y.access || x.size != y.size ||
-            !SameText(x.text, y.text)) {
-            return false;
-        }
-    }
-    return true;
-}
-
-// Whether another process, for which this one waited, has written the same already.
-bool IsUpToDate(const DescriptorTarget& target) {
-    if (target.skipIfSame == nullptr) {
-        return false;
-    }
+// Whether the file says already what is to be written: another process, for which this one waited,
+// may have written it.
+bool IsUpToDate(const char* path, const std::string& text) {
     DiskLibOpenParam request = {};
-    request.fileName = target.path;
-    request.flags = OPEN_RDONLY | OPEN_NOIO;
+    request.fileName = path;
+    request.flags = OPEN_RDONLY | OPEN_LOCK | OPEN_NOIO | OPEN_NO_LOCK_RETRY;
     Descriptor* stored = nullptr;
-    if (!DiskLibOk(DescriptorOpen(&request, nullptr, &stored, nullptr))) {
+    std::string storedText;
+    DiskLibError error = DescriptorOpen(&request, nullptr, &stored, nullptr);
+    if (DiskLibOk(error)) {
+        error = DescriptorCompose(stored, &storedText);
+        DescriptorFree(stored);
+    }
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logInfo, "DSCPTR",
+                    "Failed to read the descriptor (%s). Will try updating it anyway: %s", path,
+                    DiskLib_Err2String(error));
         return false;
     }
-    const bool same = SaysTheSame(stored, target.skipIfSame);
-    DescriptorFree(stored);
-    return same;
+    return storedText == text;
 }
 
-// Opens the file for writing, waiting for locks that others hold on the hypervisor's volumes.
-DiskLibError OpenForWriting(const DescriptorTarget& target, FileIODescriptor* file,
-                            bool* upToDate) {
+// Opens the file for writing. `upToDate` tells that there is nothing left to write.
+DiskLibError OpenForWriting(const DescriptorTarget& target, const std::string& text,
+                            FileIODescriptor* file, uint32_t* retries, bool* upToDate) {
     uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
-    if (HostType_OSIsMlb()) {
+    if (HostType_OSIsMlb()) {  // elsewhere the link has the lock
         access |= FILEIO_OPEN_ACCESS_LOCK;
     }
     FileIOResult result = FileIO_Open(file, target.path, access, FILEIO_OPEN);
-    for (uint32_t left = diskLibMiscOptions.lockRetries; result == FILEIO_LOCK_FAILED && left > 0;
-         left--) {
-        DISKLIB_LOG(logInfo, "DSCPTR", "Descriptor file '%s' is locked (retries left %u/%d).",
-                    target.path, left, diskLibMiscOptions.lockRetries);
-        Util_Usleep(lockRetryPause);
-        if (IsUpToDate(target)) {
+    while (result == FILEIO_LOCK_FAILED && WaitForLock("Descriptor file", target.path, retries)) {
+        if (target.skipIfSame && IsUpToDate(target.path, text)) {
             DISKLIB_LOG(logInfo, "DSCPTR",
                         "Descriptor file '%s' up-to-date. Skip updating it again.", target.path);
             *upToDate = true;
@@ -163,6 +165,34 @@ DiskLibError OpenForWriting(const DescriptorTarget& target, FileIODescriptor* fi
     const DiskLibError error = Fail("open descriptor for writing", target.path, result);
     if (result == FILEIO_LOCK_FAILED) {
         DiskLibGatherFileLockInfo(target.path, nullptr);
+    }
+    return error;
+}
+
+DiskLibError WriteToFile(const DescriptorTarget& target, const std::string& text) {
+    uint32_t retries = diskLibMiscOptions.lockRetries;
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    bool upToDate = false;
+    DiskLibError error = OpenForWriting(target, text, &file, &retries, &upToDate);
+    if (!DiskLibOk(error) || upToDate) {
+        return error;
+    }
+    if (target.embeddedOffset != 0) {
+        error = WriteEmbedded(target, text, &file);
+    } else {
+        bool rewrite = target.directWrite;
+        if (!rewrite) {
+            error = AtomicWrite(target.path, text, &file, &retries, &rewrite);
+            rewrite = rewrite && !DiskLibOk(error);
+        }
+        if (rewrite) {
+            error = DirectWrite(target.path, text, &file);
+        }
+    }
+    const FileIOResult closed = FileIO_Close(&file);
+    if (DiskLibOk(error) && closed != FILEIO_SUCCESS) {
+        error = Fail("close descriptor", target.path, closed);
     }
     return error;
 }
@@ -230,7 +260,7 @@ DescriptorTarget TargetOf(const Descriptor* descriptor, bool create, bool skipIf
     target.embeddedSize = descriptor->embeddedSize;
     target.create = create;
     target.directWrite = descriptor->directWrite;
-    target.skipIfSame = skipIfSame ? descriptor : nullptr;
+    target.skipIfSame = skipIfSame;
     return target;
 }
 
@@ -273,7 +303,9 @@ DiskLibError WriteEncrypted(Descriptor* descriptor, bool create) {
                     DiskLib_Err2String(error));
         return error;
     }
-    return DescriptorWriteFromBuffer(TargetOf(descriptor, create, false), package);
+    DescriptorTarget target = TargetOf(descriptor, create, false);
+    target.isPackage = true;
+    return DescriptorWriteFromBuffer(target, package);
 }
 
 // An old text description keeps all its lines but those with the versions, which go to its end.
@@ -396,6 +428,12 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
                     text.size(), target.embeddedSize);
         return DISKLIB_INVAL;
     }
+    if (!target.isPackage &&
+        StrUtil_GetLongestLineLength(text.data(), text.size()) > descriptorLineLimit) {
+        DISKLIB_LOG(logError, "DSCPTR", "A line in the descriptor exceeds maximum line length %zu.",
+                    descriptorLineLimit);
+        return DISKLIB_INVAL;
+    }
     bool created = false;
     if (target.create) {
         const DiskLibError error = DiskLibCreateFile(target.path, target.hintFile, false);
@@ -406,25 +444,7 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
             return error;
         }
     }
-    FileIODescriptor file;
-    FileIO_Invalidate(&file);
-    bool upToDate = false;
-    DiskLibError error = OpenForWriting(target, &file, &upToDate);
-    if (!DiskLibOk(error) || upToDate) {
-        if (created) {
-            File_Unlink(target.path);
-        }
-        return error;
-    }
-    if (embedded) {
-        error = WriteEmbedded(target, text, &file);
-    } else if (target.directWrite || !AtomicWrite(target.path, text, &file)) {
-        error = DirectWrite(target.path, text, &file);
-    }
-    const FileIOResult closed = FileIO_Close(&file);
-    if (DiskLibOk(error) && closed != FILEIO_SUCCESS) {
-        error = Fail("close descriptor", target.path, closed);
-    }
+    const DiskLibError error = WriteToFile(target, text);
     if (!DiskLibOk(error) && created) {
         File_Unlink(target.path);
     }
