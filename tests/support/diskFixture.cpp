@@ -1,4 +1,4 @@
-#include "diskFixture.h"
+#include "support/diskFixture.h"
 
 #include <algorithm>
 #include <cstring>
