@@ -65,6 +65,9 @@ inline const void* MXUserSelf() {
 class MXUserOwnedMutex {
 public:
     MXUserOwnedMutex() = default;
+    ~MXUserOwnedMutex() {
+        pthread_mutex_destroy(&mMutex);
+    }
     MXUserOwnedMutex(const MXUserOwnedMutex&) = delete;
     MXUserOwnedMutex& operator=(const MXUserOwnedMutex&) = delete;
 

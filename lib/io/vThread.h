@@ -27,8 +27,9 @@ bool VThread_CreateThreadDefault(VThreadStartFn start, void* data, VThreadID* id
 // Forgets a known thread and waits for its end, unless it is the calling one.
 void VThread_DestroyThread(VThreadID id);
 
-// Ends the calling thread. When no other thread is known this ends the process, normally if
-// `clean`.
+// Ends the calling thread. When the host has called VThread_Init and no other thread is known, this
+// ends the process, with status 0 if `clean` and at once with status 1 otherwise; so does a call
+// from within a signal handler.
 [[noreturn]] void VThread_ExitThread(bool clean);
 
 void VThread_SetDefaultStackSize(size_t size);  // 0 is the system's
