@@ -73,7 +73,9 @@ bool WakeAnonymous(SyncWaitQState* queue) {
     }
     const bool woken = queue->fd.Signal();
     if (!woken) {
-        Warning("%s: write failed, %s (%d)\n", "SyncWaitQWakeUpAnon", Err_ErrString(), errno);
+        Warning("%s: %s failed, %s (%d)\n", "SyncWaitQWakeUpAnon",
+                queue->fd.wait == queue->fd.signal ? "eventfd_write" : "write to pipe",
+                Err_ErrString(), errno);
     }
     queue->fd.Close();
     queue->fd = fresh;
