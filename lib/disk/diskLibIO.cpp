@@ -169,6 +169,10 @@ DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) 
     Request request;
     PrepareRequest(&request, handle, vector, id, SyncRequestDone);
     DiskChainRWv(handle->chain, vector, &request.record, 0);
+    const DiskLibError early = request.result.load(std::memory_order_acquire);
+    if (early != DISKLIB_ASYNC) {  // spares most requests a look at the clock
+        return early;
+    }
     // A request can go on with further I/O of its own between two looks at the chain.
     const auto deadline = std::chrono::steady_clock::now() + lostAfter;
     for (;;) {
