@@ -604,9 +604,9 @@ void WriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& 
 // --- Runs
 
 // Whether the run lies where grains may be: a damaged table must not lead a write elsewhere.
-bool IsInPlace(const SparseExtent* extent, const IOVector* piece, uint64_t sector) {
+bool IsInPlace(const SparseExtent* extent, const Run& run, uint64_t sector) {
     return sector >= extent->layout.overHead && sector < extent->endOfFile &&
-           piece->numSectors <= extent->endOfFile - sector;
+           run.numSectors <= extent->endOfFile - sector;
 }
 
 uint64_t PlaceOf(const SparseExtent* extent, const IOVector* piece, const Run& run) {
@@ -639,10 +639,33 @@ SparseBusySpan* FindBusy(SparseExtent* extent, const IOVector* piece) {
     return nullptr;
 }
 
+// A request to write zeros may come without any.
+bool HasData(const IOVector* piece) {
+    return piece->entries[0].iov_len != 0 ||
+           reinterpret_cast<uintptr_t>(piece->entries[0].iov_base) != iovNoData;
+}
+
+// The same piece with entries that hold its zeros.
+IOVector* AddData(IOVector* piece) {
+    std::vector<struct iovec> entries;
+    AddZeros(&entries, piece->numBytes);
+    IOVector* zeros = IOV_Allocate(static_cast<uint32_t>(entries.size()));
+    std::ranges::copy(entries, zeros->entries);
+    zeros->startSector = piece->startSector;
+    zeros->numSectors = piece->numSectors;
+    zeros->numBytes = piece->numBytes;
+    zeros->read = false;
+    IOV_Free(piece);
+    return zeros;
+}
+
 // Serves a piece run by run and frees it.
 void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
              IOVector* piece) {
     const SparseLayout& layout = extent->layout;
+    if (!piece->read && !HasData(piece)) {
+        piece = AddData(piece);
+    }
     while (piece != nullptr) {
         const uint32_t gdIndex = SparseUtil_GetGDIndex(piece->startSector, &layout);
         const uint64_t toTableEnd = SectorsToTableEnd(extent.get(), piece->startSector);
@@ -688,7 +711,7 @@ void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& r
             IOV_Free(part);
         } else {
             const uint64_t sector = PlaceOf(extent.get(), part, run);
-            const bool valid = IsInPlace(extent.get(), part, sector);
+            const bool valid = IsInPlace(extent.get(), run, sector);
             lock.unlock();
             if (valid) {
                 Transfer(extent.get(), part, sector, request.record);
@@ -701,44 +724,6 @@ void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& r
             }
         }
     }
-}
-
-// Where all of a piece lies, when it can be read or written there right away; else 0.
-uint64_t FindWhole(SparseExtent* extent, const IOVector* piece) {
-    const uint32_t gdIndex = SparseUtil_GetGDIndex(piece->startSector, &extent->layout);
-    const std::lock_guard lock(extent->lock);
-    if (extent->compressor != nullptr || extent->gt == nullptr ||
-        gdIndex >= extent->layout.numGDEs) {
-        return 0;
-    }
-    const uint32_t* table = GTCacheFindGT(extent->gt, gdIndex);
-    if (table == nullptr) {
-        return 0;
-    }
-    const Run run = Measure(extent, table, piece);
-    const uint64_t sector = PlaceOf(extent, piece, run);
-    return run.kind == EXTENT_RUN_HELD && run.numSectors == piece->numSectors &&
-                   IsInPlace(extent, piece, sector)
-               ? sector
-               : 0;
-}
-
-// A request to write zeros may come without any.
-IOVector* WithData(const IOVector* piece) {
-    const struct iovec& first = piece->entries[0];
-    if (piece->read || first.iov_len != 0 ||
-        reinterpret_cast<uintptr_t>(first.iov_base) != iovNoData) {
-        return IOV_Duplicate(piece);
-    }
-    std::vector<struct iovec> entries;
-    AddZeros(&entries, piece->numBytes);
-    IOVector* zeros = IOV_Allocate(static_cast<uint32_t>(entries.size()));
-    std::ranges::copy(entries, zeros->entries);
-    zeros->startSector = piece->startSector;
-    zeros->numSectors = piece->numSectors;
-    zeros->numBytes = piece->numBytes;
-    zeros->read = false;
-    return zeros;
 }
 
 // Hands a piece back to the link run by run.
@@ -766,6 +751,11 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
             }
             run = Measure(extent.get(), table, piece);
         }
+        // A copy wants to see what is held too; else there is no need to ask the link.
+        const bool direct = run.kind == EXTENT_RUN_HELD && request.copy == nullptr;
+        const uint64_t sector = PlaceOf(extent.get(), piece, run);
+        const bool simple = direct && extent->compressor == nullptr && HasData(piece) &&
+                            IsInPlace(extent.get(), run, sector);
         lock.unlock();
         if (run.split) {
             request.record->numSplit++;
@@ -774,6 +764,15 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
             request.record->numMerged++;
         }
         IOVector* part = Take(&piece, std::min(run.numSectors, maxSectors));
+        if (simple) {
+            Transfer(extent.get(), part, sector, request.record);
+            IOV_Free(part);
+            continue;
+        }
+        if (direct) {
+            Perform(extent, request, part);
+            continue;
+        }
         const uint64_t bytes = part->numBytes;
         const DiskLibError error =
             DiskLinkExtentRWvToChain(request.link, request.chain, extent.get(), part,
@@ -795,13 +794,7 @@ DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, I
 
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags) {
-    SparseExtent* sparse = SparseOf(extent);
-    const uint64_t sector = piece->entries[0].iov_len == 0 ? 0 : FindWhole(sparse, piece);
-    if (sector != 0) {
-        Transfer(sparse, piece, sector, record);
-    } else {
-        Perform(std::shared_ptr(sparse->self), {link, chain, record, nullptr, flags},
-                WithData(piece));
-    }
+    Perform(std::shared_ptr(SparseOf(extent)->self), {link, chain, record, nullptr, flags},
+            IOV_Duplicate(piece));
     return DISKLIB_ASYNC;
 }

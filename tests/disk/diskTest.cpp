@@ -16,6 +16,12 @@ constexpr Kind kinds[] = {
      [](DiskLibCreateParam* param) { param->allocType = DISKLIB_ALLOCATE_ON_DEMAND; }},
     {"twoGbMaxExtentFlat", DISKLIB_CREATE_TWOGB_FLAT,
      [](DiskLibCreateParam* param) { param->splitSize = 5000; }},
+    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, Nothing},
+    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE,
+     [](DiskLibCreateParam* param) {
+         param->splitSize = 5000;
+         param->grainSize = 8;
+     }},
 };
 
 TEST_F(DiskTest, EveryKindKeepsWhatWasWritten) {

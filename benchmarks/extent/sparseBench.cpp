@@ -1,0 +1,161 @@
+// Sparse disks beside the plain file that holds the same bytes, and streams beside zlib alone.
+#include <benchmark/benchmark.h>
+#include <fcntl.h>
+#include <stdlib.h>
+#include <unistd.h>
+#include <zlib.h>
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "disk/diskLib.h"
+
+namespace {
+
+constexpr size_t diskSize = 256 << 20;
+constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
+
+class Folder {
+public:
+    Folder() {
+        char path[] = "/tmp/quellixer-bench-XXXXXX";
+        mPath = mkdtemp(path);
+        DiskLib_Init();
+    }
+    ~Folder() {
+        DiskLib_Exit();
+        std::filesystem::remove_all(mPath);
+    }
+    std::string operator/(const char* name) const {
+        return mPath + "/" + name;
+    }
+
+private:
+    std::string mPath;
+};
+
+DiskLibHandle Make(const Folder& folder, DiskLibCreateType type) {
+    std::string path = folder / "disk.qld";
+    std::filesystem::remove(path);
+    DiskLibCreateParam param = {};
+    param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
+    param.createType = type;
+    param.fileName = path.data();
+    param.capacity = diskSize / sectorSize;
+    DiskLib_Create(&param, nullptr, nullptr);
+    DiskLibHandle disk = nullptr;
+    DiskLib_Open(path.c_str(), OPEN_LOCK, nullptr, &disk);
+    return disk;
+}
+
+// Text-like bytes, which compress to about a third.
+std::vector<char> Contents(size_t size) {
+    std::vector<char> data(size);
+    uint64_t random = 1;
+    for (size_t i = 0; i < size; i++) {
+        random = random * 6364136223846793005 + 1442695040888963407;
+        data[i] = static_cast<char>('a' + (random >> 60) % 6);
+    }
+    return data;
+}
+
+struct Pair {
+    Folder folder;
+    DiskLibHandle disk = Make(folder, DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    int file = open((folder / "plain").c_str(), O_RDWR | O_CREAT, 0600);
+
+    Pair() {
+        const std::vector<char> data = Contents(1 << 20);
+        for (size_t at = 0; at < diskSize; at += data.size()) {
+            DiskLib_Write(disk, at / sectorSize, data.size() / sectorSize, data.data(), nullptr,
+                          nullptr);
+            if (pwrite(file, data.data(), data.size(), static_cast<off_t>(at)) < 0) {
+                abort();
+            }
+        }
+    }
+    ~Pair() {
+        DiskLib_Close(disk);
+        close(file);
+    }
+};
+
+template <typename Access>
+void AllOver(benchmark::State& state, Access access) {
+    static Pair pair;
+    const auto size = static_cast<size_t>(state.range(0));
+    std::vector<char> buffer = Contents(size);
+    uint64_t place = 1;
+    for (auto _ : state) {
+        place = place * 6364136223846793005 + 1442695040888963407;
+        access(pair, buffer.data(), size, (place >> 33) % (diskSize / size) * size);
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
+}
+
+void Read_Sparse(benchmark::State& state) {
+    AllOver(state, [](const Pair& pair, char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(
+            DiskLib_Read(pair.disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
+    });
+}
+void Read_File(benchmark::State& state) {
+    AllOver(state, [](const Pair& pair, char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(pread(pair.file, buffer, size, static_cast<off_t>(at)));
+    });
+}
+void Write_Sparse(benchmark::State& state) {
+    AllOver(state, [](const Pair& pair, const char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(
+            DiskLib_Write(pair.disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
+    });
+}
+void Write_File(benchmark::State& state) {
+    AllOver(state, [](const Pair& pair, const char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(pwrite(pair.file, buffer, size, static_cast<off_t>(at)));
+    });
+}
+BENCHMARK(Read_Sparse)->Arg(4096)->Arg(65536);
+BENCHMARK(Read_File)->Arg(4096)->Arg(65536);
+BENCHMARK(Write_Sparse)->Arg(4096)->Arg(65536);
+BENCHMARK(Write_File)->Arg(4096)->Arg(65536);
+
+constexpr size_t streamSize = 32 << 20;
+constexpr size_t grainSize = 65536;
+
+void Stream_Disk(benchmark::State& state) {
+    const Folder folder;
+    const std::vector<char> data = Contents(streamSize);
+    for (auto _ : state) {
+        state.PauseTiming();
+        DiskLibHandle disk = Make(folder, DISKLIB_CREATE_STREAM_OPTIMIZED);
+        state.ResumeTiming();
+        for (size_t at = 0; at < streamSize; at += 16 * grainSize) {
+            DiskLib_Write(disk, at / sectorSize, 16 * grainSize / sectorSize, data.data() + at,
+                          nullptr, nullptr);
+        }
+        state.PauseTiming();
+        DiskLib_Close(disk);
+        state.ResumeTiming();
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * streamSize));
+}
+BENCHMARK(Stream_Disk)->Unit(benchmark::kMillisecond);
+
+void Stream_Zlib(benchmark::State& state) {
+    const std::vector<char> data = Contents(streamSize);
+    std::vector<Bytef> output(compressBound(grainSize));
+    for (auto _ : state) {
+        for (size_t at = 0; at < streamSize; at += grainSize) {
+            uLongf size = output.size();
+            compress2(output.data(), &size, reinterpret_cast<const Bytef*>(data.data() + at),
+                      grainSize, 1);
+            benchmark::DoNotOptimize(size);
+        }
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * streamSize));
+}
+BENCHMARK(Stream_Zlib)->Unit(benchmark::kMillisecond);
+
+}  // namespace
