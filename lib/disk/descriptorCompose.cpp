@@ -174,8 +174,11 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
     } else {
         DDBSet(descriptor->ddb, "encoding", "%s", encoding);
     }
-    text += "CID=" + Hex(descriptor->CID) + "\nparentCID=" + Hex(descriptor->parentCID) +
-            "\ncreateType=\"" + orEmpty(DiskLibCreateTypeStr(descriptor->createType)) + "\"\n";
+    text += "CID=" + Hex(descriptor->CID) + "\nparentCID=" + Hex(descriptor->parentCID) + '\n';
+    // An empty name would not be read back; the whole line may be missing.
+    if (const char* createType = DiskLibCreateTypeStr(descriptor->createType)) {
+        text += "createType=\"" + std::string(createType) + "\"\n";
+    }
     if (descriptor->keyID != 0) {
         text += "keyID=" + Hex(descriptor->keyID) + '\n';
     }
