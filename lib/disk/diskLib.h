@@ -18,6 +18,7 @@
 #include "disk/diskLibCreateParam.h"
 #include "disk/diskLibTypes.h"
 
+struct BitVector;
 struct CryptoSectorCipherCtx;
 struct DDB;
 struct DynArray;
@@ -174,6 +175,12 @@ DiskLibError DiskLib_GetNativeParent(const char* path, KeySafeUserRing* cryptoPa
 DiskLibError DiskLib_GetUniqueID(const char* path, char** uniqueID, uint32_t* objType);
 DiskLibError DiskLib_GetObjectIdByLinkOffset(DiskLibHandle handle, uint32_t link, char** objectID);
 
+// Calls back for every extent of the disk itself, with its file or object id, how many there are
+// and which this is. `ioMgrName` may be NULL.
+typedef void (*DiskLibExtentCB)(void* clientData, const char* name, uint32_t count, uint32_t index);
+DiskLibError DiskLib_EnumExtents(const char* path, const char* ioMgrName, DiskLibExtentCB callback,
+                                 void* clientData);
+
 // --- Sizes and space. Links count from the disk itself (0) down to its base.
 
 DiskLibError DiskLib_SuggestSplitExtentSize(const char* path, uint64_t capacity, uint64_t* sectors);
@@ -186,6 +193,35 @@ DiskLibError DiskLib_DiskSpaceUsed(DiskLibHandle handle, uint32_t firstLink, uin
                                    bool excludeDigest, DynArray** nodes);
 DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle handle, bool excludeDigest, uint64_t* bytes);
 void DiskLib_FreeSpaceUsedNodeArray(DynArray* nodes);
+
+// --- Allocation. A chunk is a power of two of sectors; bit i stands for the chunk at start + i *
+// chunk size. A number of links of 0 means all from the first one down to the base. Bitmaps are
+// freed with BitVector_Free.
+
+// The natural chunk size of the links.
+DiskLibError DiskLib_GetSectorChunkSize(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                        uint64_t* chunkSize);
+// Sets the bits of chunks that hold data. `numChunks` is the most that are wanted, then how many
+// there are.
+DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                        uint64_t chunkSize, uint64_t start, uint32_t flags,
+                                        DiskLibProgressFunc progress, void* progressData,
+                                        uint64_t* numChunks, BitVector** chunks);
+DiskLibError DiskLib_GetAllocatedChunksAll(DiskLibHandle handle, uint32_t firstLink,
+                                           uint32_t numLinks, uint64_t* chunkSize,
+                                           BitVector** chunks);
+// Around a series of such questions.
+DiskLibError DiskLib_GetAllocatedChunksBeginHint(DiskLibHandle handle, uint64_t startSector);
+DiskLibError DiskLib_GetAllocatedChunksEndHint(DiskLibHandle handle);
+// Drops the data of the marked chunks, as far as whole grains are marked.
+DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t firstLink,
+                                            uint32_t numLinks, DiskLibProgressFunc progress,
+                                            void* progressData, uint64_t chunkSize,
+                                            const BitVector* chunks);
+// Of the first sparse link from the disk itself down.
+DiskLibError DiskLib_GetSparseDiskInfo(DiskLibHandle handle, bool* sparse, DiskLibCreateType* type,
+                                       uint32_t* grain);
+DiskLibError DiskLib_HasSectorGrainSparseLink(DiskLibHandle handle, bool* found);
 
 // --- Encryption
 
@@ -209,6 +245,29 @@ bool DiskLib_IsDiskReadOnly(DiskLibHandle handle);
 const char* DiskLib_SkipSpifPrefix(const char* text, bool* skipped);
 DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocateType type,
                                            DiskLibProgressFunc progress, void* progressData);
+
+// --- Upkeep. Without a callback these wait for the end. With one they return DISKLIB_ASYNC, and it
+// gets the outcome.
+
+// Gives the sectors back to the volume, where that is supported.
+DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
+                           DiskLibProgressFunc progress, void* progressData,
+                           DiskLibCompletionCB callback, void* clientData);
+// Gives back what the disk doesn't use: in place with mode 1, else by way of a copy, which may lie
+// in another folder.
+DiskLibError DiskLib_Shrink(DiskLibHandle handle, DiskLibProgressFunc progress, void* progressData,
+                            DiskLibCompletionCB callback, void* clientData, uint32_t mode,
+                            const char* alternateDirectory);
+DiskLibError DiskLib_ShrinkCancel(DiskLibHandle handle, DiskLibCompletionCB callback,
+                                  void* clientData);
+bool DiskLib_IsShrinkable(DiskLibHandle handle);
+DiskLibError DiskLib_Defragment(DiskLibHandle handle, DiskLibProgressFunc progress,
+                                void* progressData, const char* alternateDirectory);
+// Locks the disk's keys for other users. Its data stays as it is.
+DiskLibError DiskLib_Rekey(DiskLibHandle handle, KeySafeUserRing* ring);
+DiskLibError DiskLib_RekeyByFQID(DiskLibHandle handle, const char* providerID, const char* keyID);
+// Encrypts the descriptors themselves, or without a ring writes them in the clear.
+DiskLibError DiskLib_ReencryptDescriptor(DiskLibHandle handle, KeySafeUserRing* ring);
 
 // --- Creation and deletion
 

@@ -566,3 +566,36 @@ DiskLibError DiskLib_GetNASNelkSupportStatus(const char* path, bool*, bool*) {
     DISKLIB_LOG(logDetail, "LIB_MISC   ", "Getting NELK support status for %s", path);
     return DISKLIB_NOTSUPPORTED;  // told by plug-ins for network storage, of which there are none
 }
+
+DiskLibError DiskLib_EnumExtents(const char* path, const char* ioMgrName, DiskLibExtentCB callback,
+                                 void* clientData) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (path == nullptr || callback == nullptr) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Called with invalid parameters.");
+        return DISKLIB_INVAL;
+    }
+    DiskLibOpenParam request = {};
+    request.fileName = path;
+    request.flags = OPEN_INFO_ONLY | OPEN_INFO | OPEN_RDONLY;
+    request.aioMgrName = ioMgrName;
+    DiskLibHandle handle = nullptr;
+    ChainInfo* text = nullptr;
+    DiskLibError error = DiskLibOpenInt(&request, false, false, &handle, nullptr, &text);
+    const OwnedChainInfo info(text);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to open '%s': %s", path,
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    error = DiskLib_Close(handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const std::vector<ExtentInfo*>& extents = info->links[0]->extents;
+    for (uint32_t i = 0; i < extents.size(); i++) {
+        callback(clientData, extents[i]->fileName, static_cast<uint32_t>(extents.size()), i);
+    }
+    return DISKLIB_SUCCESS;
+}

@@ -203,6 +203,8 @@ struct ExtentInterface {
     DiskLibError (*SetCallback)(Extent* extent, uint32_t kind, void* callback);
     DiskLibError (*ConvertAllocationType)(Extent* extent, DiskLibAllocateType type,
                                           DiskLibProgressRecord* progress);
+
+    uint32_t (*GetObjHandle)(const Extent* extent);  // of the object with the data, or 0
 };
 
 extern const ExtentInterface sparseExtentInterface;

@@ -387,4 +387,6 @@ extern const ExtentInterface flatExtentInterface = {
     .ShrinkCancel = DoNothingExtentShrinkCancel,
     .Unmap = DoNothingExtentUnmap,
     .GetUnmapInfo = DoNothingGetUnmapInfo,
+    .GetObjHandle =
+        [](const Extent* extent) { return static_cast<const FlatExtent*>(extent)->handle; },
 };

@@ -1,0 +1,155 @@
+// Maintenance of open disks.
+#include <memory>
+
+#include "disk/diskChainInt.h"
+#include "object/keySafeUserRing.h"
+
+namespace {
+
+// How extents are told to behave: as usual, for long operations, asynchronously, synchronously.
+constexpr uint32_t hintNormal = 0;
+constexpr uint32_t hintSequential = 1;
+constexpr uint32_t hintSynchronous = 3;
+
+DiskLibError Check(const char* operation, DiskLibHandle handle) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (!DiskLibHandleIsValid(handle)) {
+        Log("DISKLIB-LIB   : %s: Invalid handle.\n", operation);
+        return DISKLIB_INVAL;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// Runs an operation that reports its end to a completion function, and without one waits for it.
+template <typename Start>
+DiskLibError Run(DiskLibHandle handle, DiskLibCompletionCB callback, void* clientData,
+                 Start start) {
+    if (callback != nullptr) {
+        return start(callback, clientData);
+    }
+    std::atomic<DiskLibError> result = DISKLIB_ASYNC;
+    const DiskLibError error = start(DiskLibAsyncDone, &result);
+    if (error != DISKLIB_ASYNC) {
+        return error;
+    }
+    while (result.load(std::memory_order_acquire) == DISKLIB_ASYNC) {
+        DiskLib_Wait(handle);
+    }
+    return result;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
+                           DiskLibProgressFunc progress, void* progressData,
+                           DiskLibCompletionCB callback, void* clientData) {
+    const DiskLibError error = Check(__func__, handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if ((handle->openFlags & (OPEN_NOIO | OPEN_RDONLY)) != 0) {
+        return DISKLIB_RDONLY;
+    }
+    return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
+        return DiskLinkUnmap(handle->chain->links, startSector, numSectors, progress, progressData,
+                             done, data);
+    });
+}
+
+DiskLibError DiskLib_Shrink(DiskLibHandle handle, DiskLibProgressFunc progress, void* progressData,
+                            DiskLibCompletionCB callback, void* clientData, uint32_t mode,
+                            const char* alternateDirectory) {
+    DiskLibError error = Check(__func__, handle);
+    if (DiskLibOk(error)) {
+        error = DiskLib_SetPerformanceHint(handle, hintSequential);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLib_SetPerformanceHint(handle, hintSynchronous);
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
+        auto* context = new DiskLibRestorePolicyCtx{done, data, handle};
+        return DiskLinkShrink(handle->chain->links, progress, progressData,
+                              DiskLibRestoreDiskPolicyCB, context, mode, alternateDirectory);
+    });
+}
+
+DiskLibError DiskLib_ShrinkCancel(DiskLibHandle handle, DiskLibCompletionCB callback,
+                                  void* clientData) {
+    const DiskLibError error = Check(__func__, handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
+        return DiskLinkShrinkCancel(handle->chain->links, done, data);
+    });
+}
+
+bool DiskLib_IsShrinkable(DiskLibHandle handle) {
+    bool sparse = false;
+    DiskLibCreateType type = 0;
+    uint32_t grain = 0;
+    return DiskLibOk(DiskLib_GetSparseDiskInfo(handle, &sparse, &type, &grain)) && sparse &&
+           type == DISKLIB_CREATE_SE_SPARSE;
+}
+
+DiskLibError DiskLib_Defragment(DiskLibHandle handle, DiskLibProgressFunc progress,
+                                void* progressData, const char* alternateDirectory) {
+    DiskLibError error = Check(__func__, handle);
+    if (DiskLibOk(error)) {
+        error = DiskLib_SetPerformanceHint(handle, hintSequential);
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    error = Run(handle, nullptr, nullptr, [&](DiskLibCompletionCB done, void* data) {
+        return DiskChainDefragment(handle->chain, progress, progressData, done, data,
+                                   alternateDirectory);
+    });
+    const DiskLibError hintError = DiskLib_SetPerformanceHint(handle, hintNormal);
+    return DiskLibOk(error) ? hintError : error;
+}
+
+DiskLibError DiskLib_Rekey(DiskLibHandle handle, KeySafeUserRing* ring) {
+    const DiskLibError error = Check(__func__, handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if (ring == nullptr || KeySafeUserRing_IsEmpty(ring)) {
+        return DISKLIB_NOKEY;
+    }
+    const KeySafeError keyError = KeySafeUserRing_FollowAllLocators(nullptr, ring);
+    if (keyError != KEYSAFE_ERROR_SUCCESS) {
+        return DiskLib_MakeError(DISKLIB_KEYSAFE, keyError);
+    }
+    Log("DISKLIB-LIB   : Shallow rekey chain %p.\n", static_cast<void*>(handle->chain));
+    return DiskChainRekey(handle->chain, nullptr, ring);
+}
+
+DiskLibError DiskLib_RekeyByFQID(DiskLibHandle handle, const char* providerID, const char* keyID) {
+    if (keyID == nullptr) {
+        return DiskLib_Rekey(handle, nullptr);
+    }
+    KeySafeUserRing* record = nullptr;
+    KeySafeError error = KeySafeUserRing_Create(&record);
+    const OwnedKeySafeUserRing ring(record);
+    if (error == KEYSAFE_ERROR_SUCCESS) {
+        error = KeySafeUserRing_AddFQID(record, providerID != nullptr ? providerID : "", keyID,
+                                        nullptr);
+    }
+    return error == KEYSAFE_ERROR_SUCCESS ? DiskLib_Rekey(handle, record)
+                                          : DiskLib_MakeError(DISKLIB_KEYSAFE, error);
+}
+
+DiskLibError DiskLib_ReencryptDescriptor(DiskLibHandle handle, KeySafeUserRing* ring) {
+    if (!DiskLibIsInitialized()) {
+        Warning("DiskLib_ReencryptDescriptor called on uninitialized DiskLib\n");
+        return DISKLIB_INVAL;
+    }
+    const DiskLibError error = Check(__func__, handle);
+    return DiskLibOk(error) ? DiskChainReencryptDescriptor(handle->chain, ring) : error;
+}
