@@ -140,13 +140,12 @@ bool ReadHolder(const DumpRequest& dump, const char* name, char** holderUuid, ui
 }  // namespace
 
 std::string FileFolderOf(const char* fullPath) {
-    Owned<char> folder(UtilSafeStrdup0(fullPath));
-    if (!File_IsDirectory(fullPath)) {
-        char* parent = folder.release();
-        File_GetParent(&parent);
-        folder.reset(parent);
+    if (File_IsDirectory(fullPath)) {
+        return fullPath;
     }
-    return folder.get();
+    char* parent = UtilSafeStrdup0(fullPath);
+    File_GetParent(&parent);
+    return Owned<char>(parent).get();
 }
 
 bool FileGarnLargestSize(const std::string& folder, uint64_t* size) {

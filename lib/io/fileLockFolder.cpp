@@ -34,6 +34,10 @@ constexpr int tryAgain = -1;  // beside errno values
 // How long to try to get into the folder, and how long a marker passes for that of somebody alive.
 constexpr uint64_t progressMs = 8000;
 
+uint64_t NowMs() {
+    return Hostinfo_SystemTimerNS() / 1000000;
+}
+
 // --- Getting into the folder
 
 // How the names of the entries begin.
@@ -102,7 +106,7 @@ public:
     int Join(const FileLockValues& own);
     // Leaves the member to the caller.
     void Keep() {
-        mState = State::Outside;
+        mState = State::Granted;
     }
 
     std::string Name(char kind) const {
@@ -113,7 +117,7 @@ public:
     }
 
 private:
-    enum class State { Outside, Choosing, Joined };
+    enum class State { Outside, Choosing, Joined, Granted };
 
     int TryToEnter();
 
@@ -123,6 +127,9 @@ private:
 };
 
 Entries::~Entries() {
+    if (mState == State::Granted) {
+        return;
+    }
     if (mState != State::Outside) {
         FileDeletion(Path(member).c_str(), false);
     }
@@ -156,13 +163,14 @@ int Entries::TryToEnter() {
 }
 
 int Entries::Enter() {
-    const uint64_t start = FileLockNowMs();
+    const uint64_t start = NowMs();
     do {
         const int error = TryToEnter();
         if (error != tryAgain) {
             return error;
         }
-    } while (FileLockNowMs() - start < progressMs);
+        Util_Usleep(1000);
+    } while (NowMs() - start < progressMs);
     Warning("FILE: %s lack of progress on '%s'\n", "FileLockCreateEntryDirectory", mFolder.c_str());
     return EBUSY;
 }
@@ -372,15 +380,10 @@ int WaitForOthers(const std::string& folder, const FileLockValues& own,
 
 }  // namespace
 
-uint64_t FileLockNowMs() {
-    return Hostinfo_SystemTimerNS() / 1000000;
-}
-
-FileLockPatience::FileLockPatience(uint32_t maximumMs)
-    : mStartMs(FileLockNowMs()), mMaximumMs(maximumMs) {}
+FileLockPatience::FileLockPatience(uint32_t maximumMs) : mStartMs(NowMs()), mMaximumMs(maximumMs) {}
 
 bool FileLockPatience::Pause() const {
-    const uint64_t elapsedMs = FileLockNowMs() - mStartMs;
+    const uint64_t elapsedMs = NowMs() - mStartMs;
     if (mMaximumMs != FILELOCK_INFINITE_WAIT && elapsedMs >= mMaximumMs) {
         return false;
     }

@@ -38,8 +38,6 @@ private:
     uint32_t mMaximumMs;
 };
 
-uint64_t FileLockNowMs();
-
 extern "C" {
 
 // The identity of this host; the text belongs to the process.

@@ -104,13 +104,10 @@ int ReadRecord(const std::string& path, Record* record) {
         return Failure("open", path, errno);
     }
     size_t length;
-    FileIOResult result = FileIO_Read(&file, record->data(), record->size(), &length);
+    const FileIOResult result = FileIO_Read(&file, record->data(), record->size(), &length);
     const int error = result == FILEIO_END_OF_FILE ? EIO : errno;
     FileIO_Close(&file);
-    if (result == FILEIO_SUCCESS) {
-        return 0;
-    }
-    return Failure("read", path, error);
+    return result == FILEIO_SUCCESS ? 0 : Failure("read", path, error);
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include "io/fileVolume.h"
 
-#include <errno.h>
 #include <fcntl.h>
 #include <mntent.h>
 

@@ -5,10 +5,12 @@
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -17,12 +19,14 @@
 #include <thread>
 #include <vector>
 
+#include "base/base64.h"
 #include "base/owned.h"
 #include "base/util.h"
 #include "io/fileLockInt.h"
 #include "support/hypervisorHost.h"
 #include "support/logCapture.h"
 #include "support/tempDir.h"
+#include "system/hostinfo.h"
 #include "system/msgList.h"
 
 namespace {
@@ -265,16 +269,154 @@ TEST(FileLock, MarkersAreWaitedFor) {
 
 TEST(FileLock, FoldersThatCannotBeWrittenGrantSharedLocks) {
     const TempDir dir;
-    fs::permissions(dir.path(), fs::perms(0755));
+    fs::permissions(dir.path(), fs::perms(0555));
     EXPECT_EQ(InChild([&] {
                   const LogCapture log;
-                  return setresuid(65534, 65534, 65534) == 0 &&
+                  return (geteuid() != 0 || setresuid(65534, 65534, 65534) == 0) &&
                                  Lock(dir / "disk", shared).error == 0 &&
                                  Lock(dir / "disk", exclusive).error == EACCES
                              ? 0
                              : 1;
               }),
               0);
+}
+
+// --- Owners
+
+// Older members have this in place of a UUID.
+std::string OldMachineID(uint32_t nameHash, uint64_t hardware) {
+    std::string bytes(reinterpret_cast<const char*>(&nameHash), sizeof nameHash);
+    bytes.append(reinterpret_cast<const char*>(&hardware), sizeof hardware);
+    char* text;
+    Base64_EasyEncode(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), &text);
+    std::string id = Owned<char>(text).get();
+    std::replace(id.begin(), id.end(), '/', '-');
+    return id;
+}
+
+TEST(FileLockOwner, HostsAreRecognised) {
+    uint32_t nameHash;
+    uint64_t hardware;
+    Hostinfo_MachineID(&nameHash, &hardware);
+    const std::string old = OldMachineID(nameHash, hardware);
+    const LogCapture log;
+    const struct {
+        std::string host;
+        std::string other;
+        bool match;
+    } cases[] = {
+        {"uuid=1", "uuid=1", true},
+        {"uuid=1", "uuid=12", false},
+        {"uuid=1", old, true},
+        // The hardware stays when the name changes. Hosts without any aren't all the same.
+        {"uuid=1", OldMachineID(nameHash + 1, hardware), hardware != 0},
+        {"uuid=1", OldMachineID(nameHash, hardware + 1), false},
+        {"uuid=1", "AAAA", false},
+        {"uuid=1", "no*base64", false},
+        {old, old, true},
+        {old, "uuid=1", false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(FileLockMachineIDMatch(c.host.c_str(), c.other.c_str()), c.match)
+            << c.host << " " << c.other;
+    }
+}
+
+TEST(FileLockOwner, CommandsHaveNoBlanks) {
+    EXPECT_EQ(InChild([] {
+                  prctl(PR_SET_NAME, "my (odd) prog");
+                  const std::string process = ThisProcess();
+                  return process.ends_with("(my_(odd)_prog)") &&
+                                 FileLockValidExecutionID(process.c_str())
+                             ? 0
+                             : 1;
+              }),
+              0);
+}
+
+// --- Cleaning up
+
+TEST(FileLock, ATakeoverEndsTheLocksOfOtherHosts) {
+    const TempDir dir;
+    const std::string third = Member("uuid=third", "1-1(a)", "1 S 1");
+    const auto reset = [&] {
+        for (const char* name : {"disk", "snapshot", "other"}) {
+            fs::create_directory(dir / (name + std::string(".lck")));
+            WriteFile(dir / (name + std::string(".lck/M00001.lck")),
+                      Member(otherHost, "1-1(a)", "1 X 1"));
+        }
+        WriteFile(dir / "other.lck/M00002.lck", third);
+        WriteFile(dir / "disk.lck/M00003.lck",
+                  Member(FileLockGetMachineID(), DeadProcess() + "-1(a)", "1 S 1"));
+    };
+    reset();
+    int error = -1;
+    EXPECT_TRUE(FileLock_CleanupVM((dir / "disk").c_str(), &error, nullptr));
+    EXPECT_EQ(error, 0);
+    EXPECT_FALSE(fs::exists(dir / "disk.lck"));
+    EXPECT_FALSE(fs::exists(dir / "snapshot.lck"));
+    EXPECT_FALSE(fs::exists(dir / "other.lck/M00001.lck"));
+    EXPECT_EQ(ReadFile(dir / "other.lck/M00002.lck"), third);
+
+    // Not while a process of this host holds the file.
+    reset();
+    WriteFile(dir / "disk.lck/M00004.lck", Member(FileLockGetMachineID(), ThisProcess(), "1 S 1"));
+    EXPECT_FALSE(FileLock_CleanupVM((dir / "disk").c_str(), &error, nullptr));
+    EXPECT_EQ(error, EBUSY);
+    EXPECT_TRUE(fs::exists(dir / "disk.lck/M00001.lck"));
+    EXPECT_TRUE(fs::exists(dir / "snapshot.lck/M00001.lck"));
+
+    EXPECT_TRUE(FileLock_Remove((dir / "disk").c_str(), &error, nullptr));
+    EXPECT_FALSE(fs::exists(dir / "disk.lck"));
+    EXPECT_TRUE(FileLock_Remove((dir / "disk").c_str(), &error, nullptr));
+    EXPECT_TRUE(FileLock_CleanupVM((dir / "disk").c_str(), &error, nullptr));
+
+    // The hypervisor's locks are files, and a path may be relative.
+    fs::current_path(dir.path());
+    WriteFile("disk.lck", "");
+    WriteFile("second.lck", "");
+    EXPECT_TRUE(FileLock_CleanupVM("disk", &error, nullptr));
+    EXPECT_FALSE(fs::exists("disk.lck") || fs::exists("second.lck"));
+    EXPECT_TRUE(fs::exists("snapshot.lck"));
+    fs::current_path("/");
+}
+
+// --- The hypervisor's locks
+
+// The simulated kernel grants its locks by those of Linux.
+int OpenLocked(const char* path, int flags, uint32_t lock, mode_t mode) {
+    const int descriptor = open(path, flags, mode);
+    if (descriptor == -1 || lock == 0) {
+        return descriptor;
+    }
+    const bool writes = (flags & O_ACCMODE) != O_RDONLY;
+    if (flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) == 0) {
+        return descriptor;
+    }
+    close(descriptor);
+    errno = EBUSY;
+    return -1;
+}
+
+TEST(FileLock, TheKernelLocksAFile) {
+    const KernelInterface kernel = {.Open = OpenLocked};
+    const HypervisorHost host(&kernel);
+    const TempDir dir;
+    const std::string path = dir / "disk";
+    int error;
+    EXPECT_FALSE(FileLock_IsLocked(path.c_str(), &error, nullptr));
+    EXPECT_EQ(error, 0);
+    {
+        const Lock first(path, shared);
+        const Lock second(path, shared);
+        EXPECT_EQ(second.error, 0);
+        EXPECT_TRUE(fs::is_regular_file(dir / "disk.lck"));
+        EXPECT_TRUE(FileLock_IsLocked(path.c_str(), nullptr, nullptr));
+        EXPECT_EQ(Lock(path, exclusive).error, EAGAIN);
+        EXPECT_EQ(Lock(path, exclusive, 10).error, EAGAIN);
+    }
+    EXPECT_FALSE(fs::exists(dir / "disk.lck"));
+    EXPECT_EQ(Lock(dir / "missing/disk", exclusive).error, ENOENT);
 }
 
 // --- Contention
