@@ -11,6 +11,13 @@ struct Kind {
 void Nothing(DiskLibCreateParam*) {}
 
 constexpr Kind kinds[] = {
+    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, Nothing},
+    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE,
+     [](DiskLibCreateParam* param) {
+         param->splitSize = 5000;
+         param->grainSize = 16;
+     }},
+    {"streamOptimized", DISKLIB_CREATE_STREAM_OPTIMIZED, Nothing},
     {"monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT, Nothing},
     {"thin monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT,
      [](DiskLibCreateParam* param) { param->allocType = DISKLIB_ALLOCATE_ON_DEMAND; }},
@@ -42,7 +49,11 @@ TEST_F(DiskTest, EveryKindKeepsWhatWasWritten) {
             DiskLibHandle disk = Open(path, OPEN_LOCK, keys);
             ASSERT_NE(disk, nullptr);
             model.ExpectEqual(disk);
-            model.WriteRandomly(disk, 200);
+            if (kind.type == DISKLIB_CREATE_STREAM_OPTIMIZED) {
+                model.WriteInOrder(disk);
+            } else {
+                model.WriteRandomly(disk, 200);
+            }
             model.ExpectEqual(disk);
             EXPECT_DISK_OK(DiskLib_Close(disk));
 

@@ -54,18 +54,31 @@ DiskLibHandle DiskTest::Open(const std::string& path, DiskLibOpenFlags flags,
 DiskModel::DiskModel(uint64_t sectors, uint32_t seed)
     : data(sectors * DISKLIB_SECTOR_SIZE), random(seed) {}
 
+void DiskModel::Write(DiskLibHandle disk, uint64_t start, uint64_t length) {
+    uint8_t* piece = data.data() + start * DISKLIB_SECTOR_SIZE;
+    const bool zeros = random() % 8 == 0;
+    for (uint64_t i = 0; i < length * DISKLIB_SECTOR_SIZE; i += sizeof(uint64_t)) {
+        const uint64_t word = zeros ? 0 : random();
+        memcpy(piece + i, &word, sizeof word);
+    }
+    ASSERT_DISK_OK(DiskLib_Write(disk, start, length, piece, nullptr, nullptr));
+}
+
 void DiskModel::WriteRandomly(DiskLibHandle disk, int count, uint64_t longest) {
     const uint64_t sectors = data.size() / DISKLIB_SECTOR_SIZE;
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count && !testing::Test::HasFatalFailure(); i++) {
         const uint64_t length = 1 + random() % std::min(longest, sectors);
-        const uint64_t start = random() % (sectors - length + 1);
-        uint8_t* piece = data.data() + start * DISKLIB_SECTOR_SIZE;
-        const bool zeros = random() % 8 == 0;
-        for (uint64_t j = 0; j < length * DISKLIB_SECTOR_SIZE; j += sizeof(uint64_t)) {
-            const uint64_t word = zeros ? 0 : random();
-            memcpy(piece + j, &word, sizeof word);
-        }
-        ASSERT_DISK_OK(DiskLib_Write(disk, start, length, piece, nullptr, nullptr));
+        Write(disk, random() % (sectors - length + 1), length);
+    }
+}
+
+void DiskModel::WriteInOrder(DiskLibHandle disk, uint64_t longest) {
+    const uint64_t sectors = data.size() / DISKLIB_SECTOR_SIZE;
+    uint64_t start = 0;
+    while (start < sectors && !testing::Test::HasFatalFailure()) {
+        const uint64_t length = std::min(1 + random() % longest, sectors - start);
+        Write(disk, start, length);
+        start += length + (random() % 4 == 0 ? random() % longest : 0);
     }
 }
 

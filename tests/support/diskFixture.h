@@ -43,11 +43,15 @@ public:
 
     // Writes random data of random length at random places, some of it zeros.
     void WriteRandomly(DiskLibHandle disk, int count, uint64_t longest = 300);
+    // The same from the start to the end, with gaps: all that compressed disks take.
+    void WriteInOrder(DiskLibHandle disk, uint64_t longest = 300);
     // Compares the whole disk, in pieces of odd sizes.
     void ExpectEqual(DiskLibHandle disk);
 
     std::vector<uint8_t> data;
 
 private:
+    void Write(DiskLibHandle disk, uint64_t start, uint64_t length);
+
     std::mt19937_64 random;
 };
