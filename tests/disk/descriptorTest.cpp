@@ -9,7 +9,7 @@
 #include "base/unicode.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskLinkInt.h"
-
+#include "extent/sparseUtil.h"
 #include "object/keySafe.h"
 #include "platform/kernel.h"
 #include "support/diskFixture.h"
@@ -404,6 +404,40 @@ TEST_F(DescriptorTest, AMoveThatWouldLoseAFileIsRefused) {
     EXPECT_TRUE(std::filesystem::exists(folder / "t"));
 }
 
+TEST_F(DescriptorTest, ATextInsideAnExtentStaysInItsRoom) {
+    const std::string path = folder / "s";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_STREAM_OPTIMIZED, path, 5000);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    std::string before = ReadFile(path);
+    ASSERT_DISK_OK(Open(path));
+    const uint64_t offset = descriptor->embeddedOffset;
+    const uint64_t size = descriptor->embeddedSize;
+    DDBSet(descriptor->ddb, "k", "v");
+    ASSERT_DISK_OK(Write());
+    std::string after = ReadFile(path);
+    EXPECT_NE(after, before);
+    ASSERT_EQ(after.size(), before.size());
+    EXPECT_EQ(after.replace(offset, size, ""), before.replace(offset, size, ""));
+    ASSERT_DISK_OK(Open(path));
+    EXPECT_EQ(Entry("k"), "v");
+
+    for (const char* key : {"a", "b", "c"}) {
+        DDBSet(descriptor->ddb, key, "%s", std::string(size / 3, 'v').c_str());
+    }
+    EXPECT_EQ(Write(), DISKLIB_INVAL);
+
+    // A header that puts the text where other things are.
+    after = ReadFile(path);
+    SparseHeader header;
+    memcpy(&header, after.data(), sizeof header);
+    for (const uint64_t sectors : {header.descriptorSize + 1000, UINT64_MAX / 512, UINT64_MAX}) {
+        header.descriptorSize = sectors;
+        memcpy(after.data(), &header, sizeof header);
+        WriteFile(path, after);
+        EXPECT_EQ(Open(path), DISKLIB_INVALIDDISK) << sectors;
+    }
+}
+
 TEST_F(DescriptorTest, ACopyLeavesCompanionsBehind) {
     ASSERT_DISK_OK(
         Parse(Text("ddb.sidecars=s\nddb.iofilters=f\nddb.iofilters.copy=f\n"
@@ -446,6 +480,28 @@ TEST_F(DescriptorTest, OldListsOfFilesAreReadAndKeepTheirLines) {
     ASSERT_DISK_OK(Parse(comment));
     EXPECT_FALSE(DiskLibOk(Write()));
     EXPECT_EQ(ReadFile(folder / "d"), comment);
+}
+
+TEST_F(DescriptorTest, OldSparseDisksDescribeThemselves) {
+    const std::string path = folder / "s";
+    DiskLibCreateParam param =
+        Param(DISKLIB_CREATE_LEGACY_SPARSE, path, uint64_t{SPARSE_LEGACY_MAX_COW_SIZE} * 2);
+    param.adapterType = DISKLIB_ADAPTER_IDE;
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    ASSERT_DISK_OK(OpenExtents(path, OPEN_LOCK));
+    EXPECT_EQ(descriptor->type, DESCRIPTOR_LEGACY_COW);
+    EXPECT_EQ(descriptor->numExtents, 2);
+    EXPECT_EQ(Entry("adapterType"), "ide");
+    EXPECT_EQ(DescriptorMove(descriptor.get(), path.c_str(), (folder / "t").c_str()),
+              DISKLIB_NOTSUPPORTED)
+        << "the file holds the disk's data";
+
+    std::string file = ReadFile(path);
+    for (const uint32_t members : {0U, 1000000000U, 100U}) {
+        memcpy(&file[offsetof(SparseLegacyHeader, numDisks)], &members, sizeof members);
+        WriteFile(path, file);
+        EXPECT_FALSE(DiskLibOk(OpenExtents(path, OPEN_LOCK))) << members;
+    }
 }
 
 // --- Hostile texts
