@@ -117,6 +117,30 @@ DiskLibError DescriptorExtractExtentName(const char* text, char** name) {
     return DISKLIB_SUCCESS;
 }
 
+Owned<char> DescriptorExtentName(const DescriptorExtent& extent) {
+    char* name = nullptr;
+    if (extent.text != nullptr && strchr(extent.text, '"') != nullptr) {
+        DescriptorExtractExtentName(extent.text, &name);
+    }
+    return Owned<char>(name);
+}
+
+Owned<char> DescriptorCurrentUri(const Descriptor* descriptor, const DescriptorExtent& extent) {
+    const Owned<char> name = DescriptorExtentName(extent);
+    bool legacy = false;
+    if (name == nullptr || ObjLib_IsLegacyUri(name.get(), &legacy) != OBJLIB_SUCCESS || !legacy) {
+        return nullptr;
+    }
+    char* uri = nullptr;
+    const ObjLibError error = ObjLib_LegacyUri2New(descriptor->fileName, name.get(), &uri);
+    if (error != OBJLIB_SUCCESS) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to get new uri for %s: %s", name.get(),
+                    ObjLib_Err2String(error));
+        return nullptr;
+    }
+    return Owned<char>(uri);
+}
+
 bool DescriptorIsValueStorable(const char* value) {
     // Room for the longest key that a text stands behind, with quotes.
     constexpr size_t frame = sizeof "parentFileNameHint=\"\"\n";

@@ -7,7 +7,6 @@
 
 #include "base/owned.h"
 #include "base/unicode.h"
-#include "base/verify.h"
 #include "disk/descriptorTextInt.h"
 #include "object/keySafe.h"
 
@@ -43,30 +42,10 @@ std::string Hex(uint32_t value) {
 
 // The extent's text, with ids of objects in the form of today.
 std::string ExtentText(const Descriptor* descriptor, const DescriptorExtent& extent) {
-    if (extent.text == nullptr) {
-        return "";
+    if (const Owned<char> uri = DescriptorCurrentUri(descriptor, extent)) {
+        return '"' + std::string(uri.get()) + '"';
     }
-    if (strchr(extent.text, '"') == nullptr) {
-        return extent.text;
-    }
-    char* text = nullptr;
-    if (!DiskLibOk(DescriptorExtractExtentName(extent.text, &text))) {
-        return extent.text;
-    }
-    const Owned<char> name(text);
-    bool legacy = false;
-    char* current = nullptr;
-    if (ObjLib_IsLegacyUri(name.get(), &legacy) != OBJLIB_SUCCESS || !legacy) {
-        return extent.text;
-    }
-    const ObjLibError error = ObjLib_LegacyUri2New(descriptor->fileName, name.get(), &current);
-    const Owned<char> uri(current);
-    if (error != OBJLIB_SUCCESS) {
-        Log("DISKLIB-DSCPTR:%s: Failed to update legacy uri for '%s': %s\n", __func__, name.get(),
-            ObjLib_Err2String(error));
-        return extent.text;
-    }
-    return '"' + std::string(uri.get()) + '"';
+    return extent.text != nullptr ? extent.text : "";
 }
 
 // All texts in the descriptor's encoding or, when that can't represent one of them, all in UTF-8.

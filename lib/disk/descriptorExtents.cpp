@@ -7,6 +7,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLinkInt.h"
 #include "io/file.h"
 
 namespace {
@@ -86,14 +87,6 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
     return error;
 }
 
-void CloseExtents(Extent* extent) {
-    while (extent != nullptr) {
-        Extent* next = extent->next;
-        extent->interface->Close(extent);
-        extent = next;
-    }
-}
-
 }  // namespace
 
 DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags openFlags,
@@ -156,7 +149,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         }
     }
     if (!DiskLibOk(error)) {
-        CloseExtents(first);
+        DiskLinkCloseExtents(first);
         DISKLIB_LOG(logError, "DSCPTR",
                     "Failed to open extents for %sdescriptor file in normal mode",
                     descriptor->embeddedOffset != 0 ? "embedded " : "");
@@ -175,21 +168,11 @@ void DescriptorRefreshExtentLengths(const Descriptor* descriptor, Extent* extent
 
 bool DescriptorNeedsUriUpdate(const Descriptor* descriptor) {
     for (int32_t i = 0; i < descriptor->numExtents; i++) {
-        const char* text = descriptor->extents[i].text;
-        char* nameText = nullptr;
-        if (text == nullptr || strchr(text, '"') == nullptr ||
-            !DiskLibOk(DescriptorExtractExtentName(text, &nameText))) {
-            continue;
+        const DescriptorExtent& extent = descriptor->extents[i];
+        const Owned<char> uri = DescriptorCurrentUri(descriptor, extent);
+        if (uri != nullptr && strcmp(uri.get(), DescriptorExtentName(extent).get()) != 0) {
+            return true;
         }
-        const Owned<char> name(nameText);
-        bool legacy = false;
-        if (ObjLib_IsLegacyUri(name.get(), &legacy) != OBJLIB_SUCCESS || !legacy) {
-            continue;
-        }
-        char* uriText = nullptr;
-        const ObjLibError error = ObjLib_LegacyUri2New(descriptor->fileName, name.get(), &uriText);
-        const Owned<char> uri(uriText);
-        return error == OBJLIB_SUCCESS && strcmp(uri.get(), name.get()) != 0;
     }
     return false;
 }

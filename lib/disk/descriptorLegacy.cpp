@@ -11,6 +11,7 @@
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLinkInt.h"
 #include "io/geometry.h"
 #include "object/hostDisk.h"
 
@@ -362,11 +363,7 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
     }
     DiskLibFreeLegacyInfo(info);
     if (!DiskLibOk(error) || extents == nullptr) {
-        while (first != nullptr) {
-            Extent* next = first->next;
-            first->interface->Close(first);
-            first = next;
-        }
+        DiskLinkCloseExtents(first);
         return error;
     }
     *extents = first;

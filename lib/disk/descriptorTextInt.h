@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/owned.h"
 #include "base/stringEncoding.h"
 #include "disk/descriptorInt.h"
 
@@ -40,6 +41,11 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* text);
 
 // A line end within a text would begin another line of the descriptor.
 bool DescriptorHasLineEnd(const char* text);
+
+// The name in an extent's text, or NULL when it names nothing.
+Owned<char> DescriptorExtentName(const DescriptorExtent& extent);
+// Today's id of an object that the extent names by an outdated one; else NULL.
+Owned<char> DescriptorCurrentUri(const Descriptor* descriptor, const DescriptorExtent& extent);
 
 const char* DescriptorAccessName(uint32_t access);
 const char* DescriptorExtentKeyword(ExtentType type);

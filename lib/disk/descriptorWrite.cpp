@@ -1,14 +1,12 @@
 // Writing descriptors to their files.
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/strUtil.h"
-#include "base/unicode.h"
-#include "base/util.h"
 #include "disk/descriptorTextInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
@@ -199,24 +197,12 @@ DiskLibError WriteToFile(const DescriptorTarget& target, const std::string& text
 
 // --- What to write
 
-bool NamesObject(const DescriptorExtent& extent) {
-    if (extent.text == nullptr || strchr(extent.text, '"') == nullptr) {
-        return false;
-    }
-    char* name = nullptr;
-    if (!DiskLibOk(DescriptorExtractExtentName(extent.text, &name))) {
-        return false;
-    }
-    return !ObjLib_IsFile(Owned<char>(name).get());
-}
-
 bool HasObjectExtent(const Descriptor* descriptor) {
-    for (int32_t i = 0; i < descriptor->numExtents; i++) {
-        if (NamesObject(descriptor->extents[i])) {
-            return true;
-        }
-    }
-    return false;
+    return std::any_of(descriptor->extents, descriptor->extents + descriptor->numExtents,
+                       [](const DescriptorExtent& extent) {
+                           const Owned<char> name = DescriptorExtentName(extent);
+                           return name != nullptr && !ObjLib_IsFile(name.get());
+                       });
 }
 
 bool Has(const Descriptor* descriptor, const char* key) {
