@@ -10,11 +10,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/log.h"
-
 // Has the arguments of LogV, with a level of 8, or 9 for details.
-typedef void (*GuestStatsLogFunction)(uint32_t level, const char* format, va_list arguments)
-    QUELLIXER_PRINTF(2, 0);
+typedef void (*GuestStatsLogFunction)(uint32_t level, const char* format, va_list arguments);
 
 extern "C" {
 
