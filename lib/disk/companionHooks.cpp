@@ -49,3 +49,61 @@ DiskLibError ChainQlxOpenSubChain(DiskChain*, DiskLibOpenFlags, ChainInfo* info)
 DiskLibError ChainQlxCloseSubChain(DiskChain*, bool) {
     return DISKLIB_SUCCESS;
 }
+
+DiskLibError DiskLibGetFilterConfig(const char*, const char*, void*, char** normalisedPolicy,
+                                    void** config) {
+    *normalisedPolicy = nullptr;
+    *config = nullptr;
+    return DISKLIB_SUCCESS;
+}
+
+void DiskLibFilterConfigFree(void*) {}
+
+DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle, bool* detached) {
+    *detached = false;
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle) {
+    return DISKLIB_SUCCESS;
+}
+
+bool DiskLibHasOpenDigest(DiskLibHandle) {
+    return false;
+}
+
+DiskLibError DiskLibDigestCreateChild(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc,
+                                      void*) {
+    return DISKLIB_SUCCESS;
+}
+
+void DiskLibDigestRollback(DiskLibHandle, DiskLibCreateParam*) {}
+
+DiskLibError DiskLibDigestAttachToChild(DiskLibHandle, DiskLibHandle, const DiskLibCreateParam*) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibBlockTrackPreChild(DiskLibHandle) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLib_BlockTrackClone(DiskLibHandle, DiskLibHandle, const char*) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibSidecarClone(DiskLibHandle, DiskLibHandle, DiskLibProgressFunc, void*) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibSidecarReInit(DiskLibHandle) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibNotifySnapshot(DiskLibHandle, const char*, const DiskLibInfo*, uint32_t) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibCreateChildNative(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc,
+                                      void*) {
+    return DISKLIB_NOTSUPPORTED;
+}

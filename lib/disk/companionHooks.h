@@ -1,6 +1,6 @@
 // What is attached to an open disk beside its chain: digests, sidecars, change tracking, I/O
 // filters and the kernel's view of the chain. None of it exists yet, so everything here attaches
-// nothing and succeeds.
+// nothing and succeeds; only the storage's own snapshots are refused.
 #pragma once
 
 #include "disk/diskChainInt.h"
@@ -25,3 +25,37 @@ void DiskLibBlockTrackShutdown(DiskLibHandle handle, uint32_t mode);
 // Takes the chain's information.
 DiskLibError ChainQlxOpenSubChain(DiskChain* chain, DiskLibOpenFlags flags, ChainInfo* info);
 DiskLibError ChainQlxCloseSubChain(DiskChain* chain, bool closing);
+
+// --- Children and copies
+
+// A storage policy or a list of filters, as the configuration of a new disk's I/O filters; NULL for
+// none. The policy may come back in another form, malloc'ed. Freed with DiskLibFilterConfigFree.
+DiskLibError DiskLibGetFilterConfig(const char* policy, const char* specList, void* parentFilters,
+                                    char** normalisedPolicy, void** config);
+void DiskLibFilterConfigFree(void* config);
+// Kernel filters let go of a parent while its child is made. `detached` says whether to attach them
+// again.
+DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle handle, bool* detached);
+DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle handle);
+bool DiskLibHasOpenDigest(DiskLibHandle handle);
+// The digest of a parent gets a child of its own before the parent does, which is taken back when
+// that fails.
+DiskLibError DiskLibDigestCreateChild(DiskLibHandle parent, DiskLibCreateParam* param,
+                                      DiskLibProgressFunc progress, void* progressData);
+void DiskLibDigestRollback(DiskLibHandle parent, DiskLibCreateParam* param);
+DiskLibError DiskLibDigestAttachToChild(DiskLibHandle parent, DiskLibHandle child,
+                                        const DiskLibCreateParam* param);
+// Whether change tracking allows a child now.
+DiskLibError DiskLibBlockTrackPreChild(DiskLibHandle parent);
+DiskLibError DiskLib_BlockTrackClone(DiskLibHandle source, DiskLibHandle destination,
+                                     const char* destinationName);
+DiskLibError DiskLibSidecarClone(DiskLibHandle source, DiskLibHandle destination,
+                                 DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLibSidecarReInit(DiskLibHandle handle);
+DiskLibError DiskLibNotifySnapshot(DiskLibHandle destination, const char* filters,
+                                   const DiskLibInfo* destinationInfo, uint32_t kind);
+
+// --- Snapshots that the storage itself takes
+
+DiskLibError DiskLibCreateChildNative(DiskLibHandle parent, DiskLibCreateParam* param,
+                                      DiskLibProgressFunc progress, void* progressData);

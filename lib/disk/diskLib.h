@@ -279,6 +279,22 @@ DiskLibError DiskLib_CreateChildCreateParam(DiskLibHandle parent, const char* ch
 DiskLibError DiskLib_CreateObjExtParams(const char* path, DiskLibCreateType createType,
                                         uint32_t objType, const char* policy, DDB* initialKeys,
                                         ObjExtParams** params);
+// Puts a new, empty disk on top of an open one, which must not be written to any more: a child whose
+// parent has changed can't be opened. Fill the parameter with DiskLib_CreateChildCreateParam. The
+// code is DISKLIB_SUCCESS with sub-error 1 (ask DiskLibOk) when the chain has its last link now.
+DiskLibError DiskLib_CreateChild(DiskLibHandle parent, DiskLibCreateParam* param,
+                                 DiskLibProgressFunc progress, void* progressData);
+// Another child of the parent of a child that was opened with OPEN_PARENT.
+DiskLibError DiskLib_CreateSibling(DiskLibHandle child, DiskLibCreateParam* param,
+                                   DiskLibProgressFunc progress, void* progressData);
+// Lets a child or a clone be encrypted as its source is, with the keys to read all of its chain.
+// A record that this makes is freed with DiskLib_CleanupCryptoCreateParams.
+DiskLibError DiskLib_CreateChildOrCloneCrypto(DiskLibHandle source, DiskLibCreateParam* param);
+// Hands filters, sidecars and change tracking of a disk on to its copy or child, whose information
+// is written too.
+DiskLibError DiskLib_CloneFilters(const char* childName, DiskLibHandle source,
+                                  DiskLibHandle destination, const DiskLibInfo* destinationInfo,
+                                  DiskLibProgressFunc progress, void* progressData);
 // Deletes the disk with everything that is its own; its parents stay.
 DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams);
 

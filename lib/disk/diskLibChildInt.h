@@ -1,0 +1,45 @@
+// The steps of making a child disk.
+#pragma once
+
+#include <memory>
+
+#include "disk/diskChainInt.h"
+
+extern "C" {
+
+// --- diskLibChildCrypto.cpp
+
+// The I/O filters that a policy or a list in the record asks for. The record's policy may be
+// replaced by its normalised form. `config` is freed with DiskLibFilterConfigFree.
+DiskLibError DiskLibHandlePolicyForCreate(const char* policy, void* parentFilters,
+                                          DiskLibCreateParam* param, void** config);
+DiskLibError DiskLibCreateChildOrCloneCrypto(DiskLibHandle source, DiskLibCreateParam* param);
+
+// --- diskLibChildSparse.cpp
+
+// A child that holds what is written from now on. The record stays as it is. `isDataDisk`: not the
+// child of a digest.
+DiskLibError DiskLibCreateChildSparse(DiskLibHandle parent, const DiskLibCreateParam* record,
+                                      bool isDataDisk, DiskLibProgressFunc progress,
+                                      void* progressData);
+// What I/O filters are told about why there is a new disk.
+uint32_t DiskLibSnapshotNotifyKind(DiskLibCreateFlags flags, const ObjExtParams* objParams);
+DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
+                                    DiskLibHandle destination, const DiskLibInfo* destinationInfo,
+                                    DiskLibProgressFunc progress, void* progressData,
+                                    uint32_t kind);
+}
+
+struct DiskLibInfoDeleter {
+    void operator()(DiskLibInfo* info) const {
+        DiskLib_FreeInfo(info);
+    }
+};
+using OwnedDiskLibInfo = std::unique_ptr<DiskLibInfo, DiskLibInfoDeleter>;
+
+struct ChainInfoDeleter {
+    void operator()(ChainInfo* info) const {
+        DiskChainFreeInfo(info);
+    }
+};
+using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
