@@ -276,14 +276,14 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
 }
 
 void DiskChainWait(DiskChain* chain) {
-    chain->waiting = true;
+    chain->waiting++;
     for (bool waited = true; waited;) {
         waited = false;
         for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
             waited |= DiskLinkWait(link);
         }
     }
-    chain->waiting = false;
+    chain->waiting--;
 }
 
 void DiskChainPeriodic(DiskChain* chain) {

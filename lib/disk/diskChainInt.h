@@ -1,6 +1,7 @@
 // A chain: an open disk with the parents below it.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <vector>
 
@@ -23,7 +24,7 @@ struct DiskChain {
     bool complete;  // the last link has no parent
     DiskLibOpenFlags openFlags;
     DiskChainCombineState* combineState;
-    bool waiting;
+    std::atomic<uint32_t> waiting;  // threads inside DiskChainWait
     void* openReserved;
     void* kernelNode;  // of companionHooks.h
 };

@@ -312,7 +312,9 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
         flags &= ~DISKLINK_RW_UPDATE_CID;
     }
     IOVector* rest = IOV_Duplicate(vector);
-    for (Extent* extent = link->extents; rest != nullptr; extent = extent->next) {
+    // With its last piece the request may complete and the disk be closed.
+    for (Extent *extent = link->extents, *next; rest != nullptr; extent = next) {
+        next = extent->next;
         const uint64_t start = extent->params.startSector;
         const uint64_t end = start + extent->params.size;
         if (end <= rest->startSector) {
