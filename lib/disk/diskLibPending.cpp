@@ -35,10 +35,6 @@ DiskLibError DiskLib_Reparent(const char*, const char*, KeySafeUserRing*, bool) 
     return DISKLIB_NOTSUPPORTED;
 }
 
-DiskLibError DiskLib_CreateChild(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc, void*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
 DiskLibError DiskLib_Rename(const char*, const char*, KeySafeUserRing*) {
     return DISKLIB_NOTSUPPORTED;
 }

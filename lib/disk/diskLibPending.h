@@ -34,9 +34,7 @@ DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
 DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
                               bool markNative);
 
-// --- Children and names
-DiskLibError DiskLib_CreateChild(DiskLibHandle parent, DiskLibCreateParam* param,
-                                 DiskLibProgressFunc progress, void* progressData);
+// --- Names
 DiskLibError DiskLib_Rename(const char* oldName, const char* newName,
                             KeySafeUserRing* cryptoParams);
 
