@@ -279,9 +279,10 @@ DiskLibError DiskLib_CreateChildCreateParam(DiskLibHandle parent, const char* ch
 DiskLibError DiskLib_CreateObjExtParams(const char* path, DiskLibCreateType createType,
                                         uint32_t objType, const char* policy, DDB* initialKeys,
                                         ObjExtParams** params);
-// Puts a new, empty disk on top of an open one, which must not be written to any more: a child whose
-// parent has changed can't be opened. Fill the parameter with DiskLib_CreateChildCreateParam. The
-// code is DISKLIB_SUCCESS with sub-error 1 (ask DiskLibOk) when the chain has its last link now.
+// Puts a new, empty disk on top of an open one, which must not be written to any more: a child
+// whose parent has changed can't be opened. Fill the parameter with DiskLib_CreateChildCreateParam.
+// The code is DISKLIB_SUCCESS with sub-error 1 (ask DiskLibOk) when the chain has its last link
+// now.
 DiskLibError DiskLib_CreateChild(DiskLibHandle parent, DiskLibCreateParam* param,
                                  DiskLibProgressFunc progress, void* progressData);
 // Another child of the parent of a child that was opened with OPEN_PARENT.
@@ -297,6 +298,38 @@ DiskLibError DiskLib_CloneFilters(const char* childName, DiskLibHandle source,
                                   DiskLibProgressFunc progress, void* progressData);
 // Deletes the disk with everything that is its own; its parents stay.
 DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams);
+
+// --- Combining: folds neighbouring links of a chain into the lowest of them, which then reads as
+// the uppermost did. Links count from the disk itself (0). All of them must be open for writing:
+// open the disk with OPEN_PARENT, OPEN_LOCK and OPEN_MULTIWRITER. The caller then closes the disk,
+// deletes the upper links and lets the disk above them, if there is one, name the lowest as its
+// parent. Nothing of the upper links is lost when a combine fails or is stopped; the same call goes
+// on with it.
+
+// With a chunk function this returns DISKLIB_ASYNC: the function is told whenever a piece is done,
+// and the next one starts with DiskLib_CombineNextChunk. The completion function gets the outcome.
+// Both run on a thread of the combine.
+DiskLibError DiskLib_Combine(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                             DiskLibProgressFunc progress, void* progressData,
+                             DiskLibCompletionCB completion, void* completionData,
+                             DiskLibCompletionCB chunkDone, void* chunkData);
+DiskLibError DiskLib_SyncCombine(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                 DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLib_CombineNextChunk(DiskLibHandle handle);
+// The combine completes with DISKLIB_CANCELLED, if it isn't over already.
+DiskLibError DiskLib_CombineCancel(DiskLibHandle handle);
+// Bytes that the lowest link may grow by. `numLinks` 0: all. A rough figure is quicker, and not
+// smaller.
+DiskLibError DiskLib_SpaceNeededForCombine(DiskLibHandle handle, uint32_t firstLink,
+                                           uint32_t numLinks, bool precise,
+                                           DiskLibProgressFunc progress, void* progressData,
+                                           uint64_t* bytes);
+// DISKLIB_NOSPACE when there isn't enough room.
+DiskLibError DiskLib_IsCombinePossible(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                       DiskLibProgressFunc progress, void* progressData);
+// What remains to be done when somebody else has merged the data.
+DiskLibError DiskLib_FixDescriptorAfterCombine(DiskLibHandle handle, uint32_t firstLink,
+                                               uint32_t numLinks);
 
 // --- Statistics of a host program; this library keeps none.
 
