@@ -262,7 +262,7 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
     }
     if (run != EXTENT_RUN_HELD && IsZeros(piece)) {
         // Without a parent below, whether it is open or not, the run reads as zeros already.
-        if (run == EXTENT_RUN_ZERO || link->descriptor->parentCID == DISKLIB_NO_PARENT) {
+        if (run == EXTENT_RUN_ZERO || !DiskLinkHasParent(link)) {
             DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
             IOV_Free(piece);
             return DISKLIB_ASYNC;

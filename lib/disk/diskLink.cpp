@@ -198,6 +198,10 @@ const char* DiskLinkFileName(const DiskLink* link) {
     return link->descriptor->fileName;
 }
 
+bool DiskLinkHasParent(const DiskLink* link) {
+    return link->descriptor->parentCID != DISKLIB_NO_PARENT;
+}
+
 void DiskLinkLogInfo(const DiskLink* link) {
     Log_Level(logDetail + 1, "DISKLIB-LINK  :  | %s\n", link->descriptor->logName);
 }
@@ -249,6 +253,9 @@ DiskLibError DiskLinkOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys
     }
     auto* link = new DiskLink();
     link->extents = extents;
+    for (Extent* extent = extents; extent != nullptr; extent = extent->next) {
+        extent->link = link;
+    }
     link->descriptor = descriptor;
     link->openFlags = request->flags;
     link->openOptions = request->linkFlags;

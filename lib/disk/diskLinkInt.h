@@ -119,6 +119,7 @@ DiskLibError DiskLinkOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys
 DiskLibError DiskLinkClose(DiskLink* link);  // frees the link whatever happens
 DiskLibError DiskLinkCloseExtents(Extent* extents);
 void DiskLinkLogInfo(const DiskLink* link);
+bool DiskLinkHasParent(const DiskLink* link);  // whether that is open or not
 
 // --- Reading and writing
 

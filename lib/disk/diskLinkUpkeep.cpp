@@ -416,7 +416,7 @@ DiskLibError DiskLinkConvertAllocationType(DiskLink* link, DiskLibAllocateType t
 DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* progressData,
                             DiskLibCompletionCB done, void* doneData, uint32_t mode,
                             const char* alternateDirectory) {
-    const bool hasParent = link->descriptor->parentCID != DISKLIB_NO_PARENT;
+    const bool hasParent = DiskLinkHasParent(link);
     if (link->descriptor->type == DESCRIPTOR_LEGACY_COW && hasParent) {
         DISKLIB_LOG(logError, "LINK  ", "Cannot shrink legacy child.");
         return Finish(done, doneData, DISKLIB_CANTSHRINK);

@@ -54,6 +54,7 @@ struct ExtentOpenParams {
 struct Extent {
     const struct ExtentInterface* interface;
     Extent* next;             // in the link
+    DiskLink* link;           // NULL until there is one, and for extents without
     ExtentOpenParams params;  // access and size are what Open found
 };
 

@@ -163,6 +163,16 @@ DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, I
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags);
 
+// --- What the tables tell (sparseAllocation.cpp)
+
+DiskLibError SparseExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize,
+                                                  uint64_t start, uint64_t count, uint32_t option,
+                                                  void* argument, BitVector* chunks);
+DiskLibError SparseExtentGetFragmentation(Extent* extent, uint32_t* fragmented,
+                                          uint32_t* allocated);
+bool SparseExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
+                               uint64_t argument2, uint64_t* sectors);
+
 // --- Upkeep of the tables (sparseTables.cpp)
 
 void SparseExtentInitTables(SparseExtent* extent);
