@@ -130,6 +130,30 @@ TEST(FileIO, AFailedCloseIsReportedAndStillEndsTheFile) {
     EXPECT_TRUE(std::filesystem::is_empty(dir.path()));
 }
 
+TEST(FileIO, ALockLastsAsLongAsTheFileIsOpen) {
+    const TempDir dir;
+    constexpr uint32_t lockedRead = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_LOCK;
+    const std::string lock = dir / "f.lck";
+    EXPECT_EQ(OpenFile(dir / "f", lockedRead, FILEIO_OPEN).result, FILEIO_NOT_FOUND);
+    EXPECT_FALSE(std::filesystem::exists(lock));
+    {
+        const OpenFile writer(dir / "f", readWrite | FILEIO_OPEN_ACCESS_LOCK);
+        ASSERT_EQ(writer.result, FILEIO_SUCCESS);
+        const LogCapture log;
+        const OpenFile reader(dir / "f", lockedRead);  // waits for 7 seconds
+        EXPECT_EQ(reader.result, FILEIO_LOCK_FAILED);
+        EXPECT_TRUE(log.has("FILE: FileIO_Lock on '" + (dir / "f") + "' failed: Lock timed out\n"));
+        const std::filesystem::directory_iterator members(lock);
+        EXPECT_EQ(std::distance(begin(members), end(members)), 1);
+    }
+    const OpenFile first(dir / "f", lockedRead);
+    OpenFile second(dir / "f", lockedRead);
+    EXPECT_EQ(first.result, FILEIO_SUCCESS);
+    EXPECT_EQ(second.result, FILEIO_SUCCESS);
+    EXPECT_EQ(FileIO_CloseAndUnlink(&second), FILEIO_SUCCESS);
+    EXPECT_TRUE(std::filesystem::exists(lock));
+}
+
 uint32_t kernelLock;
 
 int RecordLock(const char* path, int flags, uint32_t lock, mode_t mode) {
