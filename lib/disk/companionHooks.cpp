@@ -107,3 +107,12 @@ DiskLibError DiskLibCreateChildNative(DiskLibHandle, DiskLibCreateParam*, DiskLi
                                       void*) {
     return DISKLIB_NOTSUPPORTED;
 }
+
+DiskLibError DiskLibCloneNative(DiskLibHandle, DiskLibCreateParam*) {
+    return DISKLIB_UNSUPPORTEDFEATURE;
+}
+
+DiskLibError DiskLibOffloadCopy(DiskLibHandle, DiskLibHandle, const DiskLibCopyRange*, uint32_t,
+                                bool, uint32_t, DiskLibProgressFunc, void*) {
+    return DISKLIB_NOTSUPPORTED;
+}

@@ -1,6 +1,6 @@
 // What is attached to an open disk beside its chain: digests, sidecars, change tracking, I/O
 // filters and the kernel's view of the chain. None of it exists yet, so everything here attaches
-// nothing and succeeds; only the storage's own snapshots are refused.
+// nothing and succeeds; only what the storage itself would copy is refused.
 #pragma once
 
 #include "disk/diskChainInt.h"
@@ -55,7 +55,14 @@ DiskLibError DiskLibSidecarReInit(DiskLibHandle handle);
 DiskLibError DiskLibNotifySnapshot(DiskLibHandle destination, const char* filters,
                                    const DiskLibInfo* destinationInfo, uint32_t kind);
 
-// --- Snapshots that the storage itself takes
+// --- Snapshots and copies that the storage itself makes
 
 DiskLibError DiskLibCreateChildNative(DiskLibHandle parent, DiskLibCreateParam* param,
                                       DiskLibProgressFunc progress, void* progressData);
+
+// A copy that the storage makes; for a dry run only the answer whether it can.
+DiskLibError DiskLibCloneNative(DiskLibHandle source, DiskLibCreateParam* param);
+// The hypervisor's data mover copies the ranges for a world.
+DiskLibError DiskLibOffloadCopy(DiskLibHandle source, DiskLibHandle destination,
+                                const DiskLibCopyRange* ranges, uint32_t count, bool skipZeros,
+                                uint32_t worldID, DiskLibProgressFunc progress, void* progressData);

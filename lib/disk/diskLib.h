@@ -331,6 +331,51 @@ DiskLibError DiskLib_IsCombinePossible(DiskLibHandle handle, uint32_t firstLink,
 DiskLibError DiskLib_FixDescriptorAfterCombine(DiskLibHandle handle, uint32_t firstLink,
                                                uint32_t numLinks);
 
+// --- Copies
+
+// Copies a disk with all that its parents hold into a new disk of the record's type. The source
+// must have been opened with its parents. The copy is encrypted as the source is, unless the record
+// says otherwise and has the flags CREATE_CHANGE_CONFIG and CREATE_NO_FILTERS.
+DiskLibError DiskLib_Clone(DiskLibHandle source, DiskLibCreateParam* param,
+                           DiskLibProgressFunc progress, void* progressData);
+// Copies only what the disk itself holds into a new child of its parent, or of another disk with
+// the same contents.
+DiskLibError DiskLib_CloneChild(DiskLibHandle source, DiskLibCreateParam* param,
+                                DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLib_CloneChildWithDestParent(DiskLibHandle source, const char* parent,
+                                              DiskLibCreateParam* param,
+                                              DiskLibProgressFunc progress, void* progressData,
+                                              uint32_t worldID);
+// For a world of the hypervisor; 0 is none.
+DiskLibError DiskLib_CloneWithWorldID(DiskLibHandle source, DiskLibCreateParam* param,
+                                      DiskLibProgressFunc progress, void* progressData,
+                                      uint32_t worldID);
+DiskLibError DiskLib_CloneChildWithWorldID(DiskLibHandle source, DiskLibCreateParam* param,
+                                           DiskLibProgressFunc progress, void* progressData,
+                                           uint32_t worldID);
+// Fills a record for a copy: 1: like the source; 2: of the types named; 3: a child of the source.
+DiskLibError DiskLib_CloneCreateParam(DiskLibHandle source, uint32_t mode, const char* fileName,
+                                      DiskLibAdapterType adapterType, DiskLibCreateType createType,
+                                      DiskLibAllocateType allocType,
+                                      DiskLibCryptoCreateParam* crypto, DiskLibCreateParam* param);
+DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const char* fileName,
+                                             DiskLibCreateType createType, uint32_t objType,
+                                             const char* policy, void* classData,
+                                             DiskLibCreateFlags flags, ObjExtParams** params);
+// For a copy of this type; NULL: of the source's.
+DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle handle, const DiskLibCreateType* type,
+                                         uint64_t* bytes);
+// Between open disks; the ranges may not overlap. With `skipZeros` sectors that are zero in the
+// source stay as they are in the destination.
+DiskLibError DiskLib_CopyData(DiskLibHandle source, DiskLibHandle destination,
+                              const DiskLibCopyRange* ranges, uint32_t count, bool skipZeros,
+                              uint32_t worldID, DiskLibProgressFunc progress, void* progressData);
+// For copies that a host made by other means.
+DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters,
+                                 DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
+                                  DiskLibProgressFunc progress, void* progressData);
+
 // --- Statistics of a host program; this library keeps none.
 
 bool DiskLib_RegisterPyxStats(void);

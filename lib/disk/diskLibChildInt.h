@@ -23,6 +23,7 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle parent, const DiskLibCreateP
                                       bool isDataDisk, DiskLibProgressFunc progress,
                                       void* progressData);
 // What I/O filters are told about why there is a new disk.
+constexpr uint32_t DISKLIB_NOTIFY_CLONE = 0;  // a copy
 uint32_t DiskLibSnapshotNotifyKind(DiskLibCreateFlags flags, const ObjExtParams* objParams);
 DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
                                     DiskLibHandle destination, const DiskLibInfo* destinationInfo,

@@ -1,33 +1,6 @@
 #include "disk/diskLibPending.h"
 
-DiskLibError DiskLib_Clone(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc, void*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
-DiskLibError DiskLib_CloneChildWithDestParent(DiskLibHandle, DiskLibHandle, DiskLibCreateParam*,
-                                              DiskLibProgressFunc, void*, uint32_t) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
-DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo*, const char*, DiskLibCreateType,
-                                             uint32_t, const char*, void*, DiskLibCreateFlags,
-                                             ObjExtParams**) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
-DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle, const DiskLibCreateType*, uint64_t*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
-DiskLibError DiskLib_NotifyClone(DiskLibHandle, const char*, DiskLibProgressFunc, void*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
 DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle, DiskLibCreateFlags, void*, void*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
-DiskLibError DiskLib_PostCloneRDM(const char*, const char*, DiskLibProgressFunc, void*) {
     return DISKLIB_NOTSUPPORTED;
 }
 

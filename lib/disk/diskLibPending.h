@@ -13,28 +13,12 @@ typedef void (*DiskLibSidecarCB)(void* data, const char* key, const char* fileNa
 extern "C" {
 
 // --- Copies
-DiskLibError DiskLib_Clone(DiskLibHandle source, DiskLibCreateParam* param,
-                           DiskLibProgressFunc progress, void* progressData);
-DiskLibError DiskLib_CloneChildWithDestParent(DiskLibHandle source, DiskLibHandle parent,
-                                              DiskLibCreateParam* param,
-                                              DiskLibProgressFunc progress, void* progressData,
-                                              uint32_t worldID);
-DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const char* name,
-                                             DiskLibCreateType type, uint32_t objType,
-                                             const char* policy, void* classData,
-                                             DiskLibCreateFlags flags, ObjExtParams** params);
-DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle handle, const DiskLibCreateType* type,
-                                         uint64_t* bytes);
-DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters,
-                                 DiskLibProgressFunc progress, void* progressData);
 DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle handle, DiskLibCreateFlags flags,
                                          void* function, void* data);
-DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
-                                  DiskLibProgressFunc progress, void* progressData);
 DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
                               bool markNative);
 
-// --- Names
+// --- Children and names
 DiskLibError DiskLib_Rename(const char* oldName, const char* newName,
                             KeySafeUserRing* cryptoParams);
 

@@ -150,6 +150,13 @@ struct DiskLibDBEntry {
     const char* value;
 };
 
+// Sectors to copy from one disk to another.
+struct DiskLibCopyRange {
+    uint64_t sourceStart;
+    uint64_t numSectors;
+    uint64_t destinationStart;
+};
+
 struct DiskLibUnmapInfo {
     uint8_t supported;
     uint64_t granularity;  // in bytes, like the next

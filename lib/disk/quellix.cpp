@@ -8,7 +8,7 @@
 #include "base/owned.h"
 #include "base/unicode.h"
 #include "base/util.h"
-#include "disk/diskLibInt.h"
+#include "disk/diskChainInt.h"
 #include "io/file.h"
 #include "object/keySafeUserRing.h"
 #include "object/objLib.h"
@@ -655,9 +655,9 @@ DiskLibError Quellix_CloneChildGarnExt(DiskLibHandle handle, DiskLibAdapterType 
     param.flags |= CloneFlags(flags) | ((flags & newIdentity) != 0 ? CREATE_NEW_IDENTITY : 0);
     DiskLibError error = PrepareClone(handle, objectPolicy, policy, &param);
     if (DiskLibOk(error)) {
-        error =
-            DiskLib_CloneChildWithDestParent(handle, parent != nullptr ? parent->handle : nullptr,
-                                             &param, progress, progressData, 0);
+        error = DiskLib_CloneChildWithDestParent(
+            handle, parent != nullptr ? DiskChainFileName(parent->handle->chain) : nullptr, &param,
+            progress, progressData, 0);
         DiskLib_FreeObjExtParams(&param.objParams);
     }
     return error;

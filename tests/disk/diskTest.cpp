@@ -2,43 +2,14 @@
 
 namespace {
 
-struct Kind {
-    const char* name;
-    DiskLibCreateType type;
-    void (*adjust)(DiskLibCreateParam* param);
-};
-
-void Nothing(DiskLibCreateParam*) {}
-
-constexpr Kind kinds[] = {
-    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, Nothing},
-    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE,
-     [](DiskLibCreateParam* param) {
-         param->splitSize = 5000;
-         param->grainSize = 16;
-     }},
-    {"streamOptimized", DISKLIB_CREATE_STREAM_OPTIMIZED, Nothing},
-    {"monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT, Nothing},
-    {"thin monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT,
-     [](DiskLibCreateParam* param) { param->allocType = DISKLIB_ALLOCATE_ON_DEMAND; }},
-    {"twoGbMaxExtentFlat", DISKLIB_CREATE_TWOGB_FLAT,
-     [](DiskLibCreateParam* param) { param->splitSize = 5000; }},
-    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, Nothing},
-    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE,
-     [](DiskLibCreateParam* param) {
-         param->splitSize = 5000;
-         param->grainSize = 8;
-     }},
-};
-
 TEST_F(DiskTest, EveryKindKeepsWhatWasWritten) {
     constexpr uint64_t capacity = 20000;
-    for (const Kind& kind : kinds) {
+    for (const DiskKind& kind : diskKinds) {
         for (const bool encrypted : {false, true}) {
             SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
             const std::string path = folder / kind.name + (encrypted ? "-e" : "") + ".qld";
             DiskLibCreateParam param = Param(kind.type, path, capacity);
-            kind.adjust(&param);
+            kind.Adjust(&param);
             if (encrypted) {
                 Encrypt(&param);
             }

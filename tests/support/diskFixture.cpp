@@ -5,6 +5,12 @@
 
 #include "platform/cryptoKey.h"
 
+void DiskKind::Adjust(DiskLibCreateParam* param) const {
+    param->allocType = allocType;
+    param->splitSize = splitSize;
+    param->grainSize = grainSize;
+}
+
 DiskTest::DiskTest() {
     EXPECT_TRUE(DiskLib_Init());
 }

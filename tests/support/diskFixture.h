@@ -12,6 +12,25 @@
 #include "object/keySafeUserRing.h"
 #include "support/tempDir.h"
 
+// The kinds of disk that live in files.
+struct DiskKind {
+    const char* name;
+    DiskLibCreateType type;
+    DiskLibAllocateType allocType;
+    uint64_t splitSize;
+    uint64_t grainSize;
+
+    void Adjust(DiskLibCreateParam* param) const;
+};
+constexpr DiskKind diskKinds[] = {
+    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, 0, 0, 0},
+    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE, 0, 5000, 16},
+    {"streamOptimized", DISKLIB_CREATE_STREAM_OPTIMIZED, 0, 0, 0},
+    {"monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT, 0, 0, 0},
+    {"thin monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT, DISKLIB_ALLOCATE_ON_DEMAND, 0, 0},
+    {"twoGbMaxExtentFlat", DISKLIB_CREATE_TWOGB_FLAT, 0, 5000, 0},
+};
+
 // A started library and a folder.
 class DiskTest : public testing::Test {
 protected:

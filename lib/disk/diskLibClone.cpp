@@ -1,0 +1,439 @@
+// Copies of disks: choosing what the copy is like, making it and filling it.
+#include <algorithm>
+#include <string>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/companionHooks.h"
+#include "disk/diskLibChildInt.h"
+#include "disk/diskLibCloneInt.h"
+#include "object/objLib.h"
+
+namespace {
+
+constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID | OPEN_DIRECT;
+constexpr uint32_t longOperationHint = 1;
+
+// What a copied link takes over from its source's database; the first three unless it has them.
+struct LinkKey {
+    const char* name;
+    bool keepOwn;
+};
+constexpr LinkKey linkKeys[] = {
+    {"grain", true},          {"logicalSectorSize", true},    {"physicalSectorSize", true},
+    {"longContentID", false}, {"toolsVersion", false},        {"KMFilters", false},
+    {"hrb.snap.Id", false},   {"hrb.snap.CreateTime", false}, {"hrb.snap.Desc", false},
+};
+
+DiskLibError Failed(DiskLibError error, const char* what) {
+    Log("DISKLIB-LIB_CLONE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
+    return error;
+}
+
+template <typename... Arguments>
+DiskLibError Refuse(DiskLibError error, const char* format, Arguments... arguments) {
+    Log(format, arguments...);
+    return error;
+}
+
+bool IsEncrypted(const DiskLibCreateParam* param) {
+    return param->crypto != nullptr && param->crypto->mode != 0;
+}
+
+// One copy on its way. Works on a record of its own, so that the caller's stays as it is.
+class Clone {
+public:
+    Clone(DiskLibHandle from, const char* parentPath, const DiskLibCreateParam* record,
+          DiskLibProgressFunc progress, void* progressData, bool whole)
+        : source(from), parent(parentPath), wholeChain(whole), param(*record) {
+        progressRecord.function = progress;
+        progressRecord.clientData = progressData;
+    }
+    ~Clone() {
+        if (madeCrypto) {
+            DiskLib_CleanupCryptoCreateParams(&param);
+        }
+        DiskLib_FreeObjExtParams(&madeObjParams);
+    }
+    Clone(const Clone&) = delete;
+    Clone& operator=(const Clone&) = delete;
+
+    DiskLibError Run(bool grow) {
+        DiskLibError error = Prepare(grow);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+        if ((param.flags & (CREATE_NATIVE_NO_POSTPROCESS | CREATE_NO_NATIVE_CLONE)) ==
+            CREATE_NATIVE_NO_POSTPROCESS) {  // only asks whether the storage could do it
+            return DiskLibCloneNative(source, &param);
+        }
+        error = Make();
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+        DiskLibHandle destination = nullptr;
+        error = Open(&destination);
+        if (DiskLibOk(error)) {
+            error = Fill(destination);
+            const DiskLibError closeError = DiskLib_Close(destination);
+            error = DiskLibOk(error) ? closeError : error;
+        }
+        if (!DiskLibOk(error) || (param.flags & CREATE_NATIVE_NO_POSTPROCESS) != 0) {
+            const DiskLibError unlinkError = DiskLib_Unlink(param.fileName, Ring());
+            if (!DiskLibOk(unlinkError)) {
+                Failed(unlinkError, "delete the destination");
+            }
+        }
+        return error;
+    }
+
+private:
+    KeySafeUserRing* Ring() const {
+        return IsEncrypted(&param) ? param.crypto->userRing : nullptr;
+    }
+
+    DiskLibError Prepare(bool grow) {
+        if (!DiskLibHandleIsValid(source)) {
+            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid handle.\n");
+        }
+        if (param.createType < DISKLIB_CREATE_CUSTOM ||
+            param.createType >= DISKLIB_CREATE_INVALID) {
+            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid type (%d)\n",
+                          param.createType);
+        }
+        DiskLibDumpCreateParam(&param, false);
+        DiskLibInfo* record = nullptr;
+        ChainInfo* chainRecord = nullptr;
+        DiskLibError error = DiskLibGetInfo(source, &record, false, false, &chainRecord);
+        info.reset(record);
+        chain.reset(chainRecord);
+        if (!DiskLibOk(error)) {
+            return Failed(error, "get disk info");
+        }
+        error = CheckSource();
+        if (DiskLibOk(error)) {
+            error = SettleCrypto();
+        }
+        if (DiskLibOk(error)) {
+            error = SettleShape(grow);
+        }
+        if (DiskLibOk(error) && param.objParams == nullptr) {
+            error = DiskLib_CloneCreateObjExtParams(info.get(), param.fileName, param.createType, 0,
+                                                    nullptr, nullptr, param.flags, &madeObjParams);
+            param.objParams = madeObjParams;
+            if (!DiskLibOk(error)) {
+                Failed(error, "clone object params");
+            }
+        }
+        return DiskLibOk(error) ? SettleProgress() : error;
+    }
+
+    DiskLibError CheckSource() const {
+        const DiskLinkInfo* top = chain->links.front();
+        if (!wholeChain && chain->links.size() == 1 && parent == nullptr &&
+            top->nativeParentHint == nullptr && top->parentCID == DISKLIB_NO_PARENT) {
+            return Refuse(DISKLIB_INVAL,
+                          "DISKLIB-LIB_CLONE   : Cannot create a sibling for a base disk.\n");
+        }
+        if (chain->links.back()->parentCID != DISKLIB_NO_PARENT) {
+            return Refuse(DISKLIB_PARTIALCHAIN, "DISKLIB-LIB_CLONE   : Parent required.\n");
+        }
+        return DISKLIB_SUCCESS;
+    }
+
+    // Only a caller that may change the encryption has a say in it; else the copy is like the
+    // source.
+    DiskLibError SettleCrypto() {
+        if ((param.flags & CREATE_CHANGE_CONFIG) != 0) {
+            const bool policy = param.spifSpecList != nullptr ||
+                                (param.objParams != nullptr && param.objParams->policy != nullptr);
+            if (IsEncrypted(&param) && (param.flags & CREATE_NO_FILTERS) == 0) {
+                return Refuse(DISKLIB_INVAL,
+                              policy ? "DISKLIB-LIB_CLONE   : Must include encryption parameter "
+                                       "with policy.\n"
+                                     : "DISKLIB-LIB_CLONE   : Must specify encryption policy with "
+                                       "encryption parameter.\n");
+            }
+        } else {
+            param.crypto = nullptr;
+            const DiskLibError error = DiskLibCreateChildOrCloneCrypto(source, &param);
+            madeCrypto = param.crypto != nullptr;
+            if (!DiskLibOk(error)) {
+                return Failed(error, "create crypto param for disk clone");
+            }
+        }
+        param.flags |= CREATE_NO_FILTERS;
+        return DISKLIB_SUCCESS;
+    }
+
+    DiskLibError SettleShape(bool grow) {
+        if (param.adapterType < DISKLIB_ADAPTER_IDE || param.adapterType > DISKLIB_ADAPTER_NONE) {
+            char* text = nullptr;
+            const DiskLibError error = DiskLib_DBGet(source, "adapterType", &text);
+            const Owned<char> adapter(text);
+            if (!DiskLibOk(error)) {
+                return Refuse(DISKLIB_INVAL,
+                              "DISKLIB-LIB_CLONE   : Failed to get DDB adapter type.\n");
+            }
+            param.adapterType =
+                adapter != nullptr ? DiskLibStr2AdapterType(adapter.get()) : DISKLIB_ADAPTER_NONE;
+        }
+        DiskLibCreateParamQuery query = {};
+        query.mask = CREATE_PARAM_GET_CAPACITY | CREATE_PARAM_GET_FILE_NAME;
+        DiskLib_CreateParamGetOrSet(&param, &query);
+        if (query.fileName == nullptr) {
+            return DISKLIB_INVAL;
+        }
+        param.fileName = query.fileName;
+        const bool fixed =
+            param.createType == DISKLIB_CREATE_CUSTOM || DiskLib_IsRaw(param.createType);
+        if (!fixed && (!grow || query.capacity == 0)) {
+            query.mask = CREATE_PARAM_SET_CAPACITY;
+            query.capacity = info->capacity;
+            DiskLib_CreateParamGetOrSet(&param, &query);
+        } else if (param.createType == DISKLIB_CREATE_CUSTOM && query.capacity != info->capacity) {
+            return Refuse(DISKLIB_INVAL,
+                          "DISKLIB-LIB_CLONE   : Destination disk capacity differs from source.\n");
+        }
+        param.logicalSectorSize = info->logicalSectorSize;
+        param.physicalSectorSize = info->physicalSectorSize;
+        // Everything that a new file doesn't hold reads as zeros.
+        fresh = !fixed;
+        return DiskLib_CheckSectorSizeSupport(param.createType, info->capacity,
+                                              info->logicalSectorSize, info->physicalSectorSize, 0,
+                                              param.fileName);
+    }
+
+    // The caller hears of the allocated sectors, and of them twice when making the copy writes it.
+    DiskLibError SettleProgress() {
+        DiskLibSizeInfo size = {};
+        const DiskLibError error = DiskLib_GetSize(
+            source, 0, wholeChain ? static_cast<uint32_t>(info->numLinks) : 1, &size);
+        if (!DiskLibOk(error)) {
+            return Failed(error, "get disk size");
+        }
+        const bool twice = DiskLib_IsFlat(param.createType);
+        const uint64_t total = size.sizes[1] / DISKLIB_SECTOR_SIZE * (twice ? 2 : 1);
+        progressRecord.total = std::max<uint64_t>(total, 1);
+        progressRecord.to = twice ? total / 2 : 0;
+        return DISKLIB_SUCCESS;
+    }
+
+    DiskLibError Make() {
+        if (wholeChain) {
+            const DiskLibError error =
+                DiskLibCreateInt(&param, true, info->encodingExplicit, info->encoding,
+                                 DiskLibCloneProgress, &progressRecord);
+            return DiskLibOk(error) ? error : Failed(error, "create clone");
+        }
+        // The copied link brings the data, and so the digest of its own.
+        DiskLibCreateParam child = param;
+        child.flags |= CREATE_NO_DIGEST;
+        if (parent == nullptr) {
+            const DiskLibError error =
+                DiskLib_CreateSibling(source, &child, DiskLibCloneProgress, &progressRecord);
+            return DiskLibOk(error) ? error : Failed(error, "create sibling");
+        }
+        DiskLibHandle handle = nullptr;
+        DiskLibError error = DiskLib_Open(parent, OPEN_NOIO | OPEN_RDONLY, Ring(), &handle);
+        if (!DiskLibOk(error)) {
+            return Failed(error, "open parent");
+        }
+        error = DiskLib_CreateChild(handle, &child, DiskLibCloneProgress, &progressRecord);
+        DiskLib_Close(handle);
+        return DiskLibOk(error) ? error : Failed(error, "create child");
+    }
+
+    DiskLibError Open(DiskLibHandle* destination) const {
+        const DiskLibError error = DiskLib_Open(
+            param.fileName, destinationFlags | (wholeChain ? 0 : OPEN_PARENT), Ring(), destination);
+        return DiskLibOk(error) ? error : Failed(error, "open the new disk");
+    }
+
+    DiskLibError CopyDatabase(DiskLibHandle destination) const {
+        if (wholeChain) {
+            const DiskLibError error = DiskLibDBCopy(source, destination, true, param.ddbCopyMask);
+            return DiskLibOk(error) ? DiskLibDBSet(destination, "deletable", "true", true, true)
+                                    : error;
+        }
+        DiskLibError error = DISKLIB_SUCCESS;
+        for (const LinkKey& key : linkKeys) {
+            char* text = nullptr;
+            if (key.keepOwn) {
+                DiskLibDBGet(destination, key.name, false, &text);
+            }
+            const Owned<char> own(text);
+            if (own == nullptr && DiskLibOk(error)) {
+                error = DiskLibDBCopyEntry(source, destination, key.name, false, true);
+            }
+        }
+        return error;
+    }
+
+    DiskLibError Fill(DiskLibHandle destination) {
+        if (destination->chain->capacity < info->capacity) {
+            return Refuse(
+                DISKLIB_RAWTOOSMALL,
+                "DISKLIB-LIB_CLONE   : The destination disk is not large enough: %lu < %lu\n",
+                destination->chain->capacity, info->capacity);
+        }
+        DiskLibError error = DISKLIB_SUCCESS;
+        if (Ring() != nullptr && info->encrypted) {
+            error = DiskLib_ReencryptDescriptor(destination, Ring());
+            if (!DiskLibOk(error)) {
+                return Failed(error, "re-encrypt descriptor");
+            }
+        }
+        error = CopyDatabase(destination);
+        if (!DiskLibOk(error)) {
+            return Failed(error, "copy DDB");
+        }
+        DiskLib_SetPerformanceHint(destination, longOperationHint);
+        progressRecord.from = progressRecord.done;
+        progressRecord.to = progressRecord.total;
+        error = DiskLibCopyAllocated(source, destination, wholeChain, fresh, DiskLibCloneProgress,
+                                     &progressRecord);
+        if (DiskLibOk(error)) {
+            error = DiskLibCloneDone(source, destination, info->CID, DiskLibCloneProgress,
+                                     &progressRecord);
+        }
+        return DiskLibOk(error) ? error : Failed(error, "copy the disk");
+    }
+
+    DiskLibHandle source;
+    const char* parent;
+    bool wholeChain;
+    DiskLibCreateParam param;
+    DiskLibCloneProgressRecord progressRecord = {};
+    OwnedDiskLibInfo info;
+    OwnedChainInfo chain;
+    ObjExtParams* madeObjParams = nullptr;
+    bool madeCrypto = false;
+    bool fresh = false;
+};
+
+}  // namespace
+
+bool DiskLibCloneProgress(void* clientData, uint64_t position, uint64_t maximum) {
+    auto* record = static_cast<DiskLibCloneProgressRecord*>(clientData);
+    const double share = maximum == 0 ? 1.0
+                                      : static_cast<double>(std::min(position, maximum)) /
+                                            static_cast<double>(maximum);
+    const uint64_t done =
+        position >= maximum
+            ? record->to
+            : record->from +
+                  static_cast<uint64_t>(static_cast<double>(record->to - record->from) * share);
+    record->done = std::max(record->done, done);
+    return record->function == nullptr ||
+           record->function(record->clientData, record->done, record->total);
+}
+
+DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibCreateParam* param,
+                              DiskLibProgressFunc progress, void* progressData, bool grow,
+                              bool wholeChain, uint32_t worldID) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (param == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    if (worldID != 0) {  // the hypervisor copies for its worlds
+        return DISKLIB_NOTSUPPORTED;
+    }
+    return Clone(source, parent, param, progress, progressData, wholeChain).Run(grow);
+}
+
+DiskLibError DiskLibCloneDone(DiskLibHandle source, DiskLibHandle destination, uint32_t contentID,
+                              DiskLibProgressFunc progress, void* progressData) {
+    DiskLibError error = DiskLib_SetPerformanceHint(destination, 0);
+    if (DiskLibOk(error)) {
+        error = DiskLib_Sync(destination, nullptr, nullptr);
+    }
+    if (!DiskLibOk(error)) {
+        return Failed(error, "write out the copy");
+    }
+    DiskLibInfo* record = nullptr;
+    error = DiskLib_GetInfo(destination, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return Failed(error, "get disk info");
+    }
+    info->CID = contentID;
+    return DiskLibCloneFiltersInt(info->linkFileNames[0], source, destination, info.get(), progress,
+                                  progressData, DISKLIB_NOTIFY_CLONE);
+}
+
+DiskLibError DiskLib_CloneWithWorldID(DiskLibHandle source, DiskLibCreateParam* param,
+                                      DiskLibProgressFunc progress, void* progressData,
+                                      uint32_t worldID) {
+    return DiskLibCloneGrow(source, nullptr, param, progress, progressData, false, true, worldID);
+}
+
+DiskLibError DiskLib_Clone(DiskLibHandle source, DiskLibCreateParam* param,
+                           DiskLibProgressFunc progress, void* progressData) {
+    return DiskLib_CloneWithWorldID(source, param, progress, progressData, 0);
+}
+
+DiskLibError DiskLib_CloneChildWithDestParent(DiskLibHandle source, const char* parent,
+                                              DiskLibCreateParam* param,
+                                              DiskLibProgressFunc progress, void* progressData,
+                                              uint32_t worldID) {
+    return DiskLibCloneGrow(source, parent, param, progress, progressData, false, false, worldID);
+}
+
+DiskLibError DiskLib_CloneChildWithWorldID(DiskLibHandle source, DiskLibCreateParam* param,
+                                           DiskLibProgressFunc progress, void* progressData,
+                                           uint32_t worldID) {
+    return DiskLib_CloneChildWithDestParent(source, nullptr, param, progress, progressData,
+                                            worldID);
+}
+
+DiskLibError DiskLib_CloneChild(DiskLibHandle source, DiskLibCreateParam* param,
+                                DiskLibProgressFunc progress, void* progressData) {
+    return DiskLib_CloneChildWithWorldID(source, param, progress, progressData, 0);
+}
+
+DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters, DiskLibProgressFunc,
+                                 void*) {
+    DiskLibInfo* record = nullptr;
+    DiskLibError error = DiskLib_GetInfo(handle, &record);
+    const OwnedDiskLibInfo info(record);
+    if (DiskLibOk(error)) {
+        error = DiskLibNotifySnapshot(handle, filters, info.get(), DISKLIB_NOTIFY_CLONE);
+    }
+    return DiskLibOk(error) ? error : Failed(error, "send clone notification");
+}
+
+DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
+                                  DiskLibProgressFunc progress, void* progressData) {
+    constexpr const char* keys[] = {"uuid",           "hrb.uuid",    "hrb.name",
+                                    "hrb.createTime", "hrb.snap.Id", "hrb.snap.CreateTime",
+                                    "hrb.snap.Desc",  "KMFilters",   "iofilters.dirty"};
+    DiskLibHandle from = nullptr;
+    DiskLibError error = DiskLib_Open(source, OPEN_NOIO, nullptr, &from);
+    if (!DiskLibOk(error)) {
+        return Failed(error, "open source");
+    }
+    DiskLibHandle to = nullptr;
+    DiskLibInfo* record = nullptr;
+    error = DiskLib_OpenWithInfo(destination, OPEN_NOIO, nullptr, &to, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        Failed(error, "open destination");
+        DiskLib_Close(from);
+        return error;
+    }
+    for (const char* key : keys) {
+        if (DiskLibOk(error)) {
+            error = DiskLibDBCopyEntry(from, to, key, true, false);
+        }
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLibCloneFiltersInt(destination, from, to, info.get(), progress, progressData,
+                                       DISKLIB_NOTIFY_CLONE);
+    }
+    DiskLib_Close(from);
+    const DiskLibError closeError = DiskLib_Close(to);
+    return DiskLibOk(error) ? closeError : error;
+}

@@ -1,0 +1,150 @@
+#include <filesystem>
+
+#include "support/diskFixture.h"
+
+namespace {
+
+constexpr uint64_t capacity = 20000;
+
+// A base with two children, whose parents were left alone since.
+class CloneTest : public DiskTest {
+protected:
+    void MakeChain(bool encrypted) {
+        DiskLibCreateParam param =
+            Param(DISKLIB_CREATE_TWOGB_SPARSE, folder / "base.qld", capacity);
+        param.grainSize = 16;
+        if (encrypted) {
+            Encrypt(&param);
+        }
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        KeySafeUserRing* keys = encrypted ? ring : nullptr;
+        for (const char* name : {"child1.qld", "child2.qld"}) {
+            DiskLibHandle disk = Open(top, OPEN_LOCK | OPEN_PARENT, keys);
+            ASSERT_NE(disk, nullptr);
+            model.WriteRandomly(disk, 25);
+            DiskLibCreateParam child = {};
+            const std::string path = folder / name;
+            ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, path.c_str(), &child));
+            if (encrypted) {
+                Encrypt(&child);
+            }
+            ASSERT_DISK_OK(DiskLib_CreateChild(disk, &child, nullptr, nullptr));
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            top = path;
+        }
+        source = Open(top, OPEN_LOCK | OPEN_PARENT, keys);
+        ASSERT_NE(source, nullptr);
+        model.WriteRandomly(source, 25);
+    }
+    ~CloneTest() override {
+        if (source != nullptr) {
+            EXPECT_DISK_OK(DiskLib_Close(source));
+        }
+    }
+
+    void ExpectHolds(const std::string& path, KeySafeUserRing* keys, int32_t links) {
+        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_PARENT, keys);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        DiskLibInfo* info = nullptr;
+        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+        EXPECT_EQ(info->numLinks, links);
+        EXPECT_EQ(info->cipher != nullptr, keys != nullptr);
+        DiskLib_FreeInfo(info);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+
+    std::string top = folder / "base.qld";
+    DiskModel model{capacity, 7};
+    DiskLibHandle source = nullptr;
+};
+
+struct Progress {
+    uint64_t done = 0;
+    uint64_t total = 0;
+    int callsLeft = -1;
+};
+
+bool Report(void* data, uint64_t done, uint64_t total) {
+    auto* progress = static_cast<Progress*>(data);
+    EXPECT_GE(done, progress->done);
+    EXPECT_LE(done, total);
+    progress->done = done;
+    progress->total = total;
+    return progress->callsLeft < 0 || progress->callsLeft-- > 0;
+}
+
+TEST_F(CloneTest, AChainBecomesADiskOfAnyKind) {
+    MakeChain(false);
+    for (const DiskKind& kind : diskKinds) {
+        for (const bool encrypted : {false, true}) {
+            SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
+            const std::string path = folder / "copy.qld";
+            DiskLibCreateParam param = Param(kind.type, path, 0);
+            kind.Adjust(&param);
+            if (encrypted) {
+                Encrypt(&param);
+                param.flags |= CREATE_CHANGE_CONFIG;
+            }
+            Progress progress;
+            ASSERT_DISK_OK(DiskLib_Clone(source, &param, Report, &progress));
+            EXPECT_EQ(progress.done, progress.total);
+            ExpectHolds(path, encrypted ? ring : nullptr, 1);
+            ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), encrypted ? ring : nullptr));
+        }
+    }
+}
+
+TEST_F(CloneTest, ALinkBecomesASibling) {
+    MakeChain(false);
+    const std::string path = folder / "sibling.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, 0);
+    ASSERT_DISK_OK(DiskLib_CloneChild(source, &param, nullptr, nullptr));
+    ExpectHolds(path, nullptr, 3);
+}
+
+TEST_F(CloneTest, AStoppedCopyLeavesNothing) {
+    MakeChain(false);
+    const auto countFiles = [&] {
+        return std::distance(std::filesystem::directory_iterator(folder.path()), {});
+    };
+    const auto before = countFiles();
+    for (const DiskKind& kind : diskKinds) {
+        for (int calls = 0; calls < 4; calls++) {
+            DiskLibCreateParam param = Param(kind.type, folder / "copy.qld", 0);
+            kind.Adjust(&param);
+            Progress progress;
+            progress.callsLeft = calls;
+            const DiskLibError error = DiskLib_Clone(source, &param, Report, &progress);
+            if (error == DISKLIB_SUCCESS) {  // all had been reported
+                ASSERT_DISK_OK(DiskLib_Unlink(param.fileName, nullptr));
+            } else {
+                EXPECT_EQ(error, DISKLIB_CANCELLED);
+            }
+            EXPECT_EQ(countFiles(), before) << kind.name << ", stopped after " << calls;
+        }
+    }
+}
+
+TEST_F(CloneTest, RangesAreCheckedBeforeAnythingIsCopied) {
+    MakeChain(false);
+    const std::string path = folder / "target.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, path, capacity);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskLibHandle target = Open(path);
+    ASSERT_NE(target, nullptr);
+    const auto copy = [&](std::vector<DiskLibCopyRange> ranges) {
+        return DiskLib_CopyData(source, target, ranges.data(), static_cast<uint32_t>(ranges.size()),
+                                false, 0, nullptr, nullptr);
+    };
+    EXPECT_EQ(copy({{0, 10, 0}, {100, 10, 9}}), DISKLIB_INVAL);
+    EXPECT_EQ(copy({{0, 10, 0}, {9, 10, 100}}), DISKLIB_INVAL);
+    EXPECT_EQ(copy({{capacity - 5, 6, 0}}), DISKLIB_INVAL);
+    EXPECT_EQ(copy({{5, UINT64_MAX - 3, 0}}), DISKLIB_INVAL);
+    EXPECT_DISK_OK(copy({}));
+    EXPECT_DISK_OK(copy({{capacity / 2, capacity / 2, capacity / 2}, {0, capacity / 2, 0}}));
+    model.ExpectEqual(target);
+    EXPECT_DISK_OK(DiskLib_Close(target));
+}
+
+}  // namespace
