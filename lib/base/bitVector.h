@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 extern "C" {
 
@@ -74,3 +75,10 @@ void BitVector_And(const BitVector* source, BitVector* destination);
 // end are dropped. `offset` must lie within the destination.
 void BitVector_MergeAtOffset(const BitVector* source, BitVector* destination, uint64_t offset);
 }
+
+struct BitVectorDeleter {
+    void operator()(BitVector* bits) const {
+        BitVector_Free(bits);
+    }
+};
+using OwnedBitVector = std::unique_ptr<BitVector, BitVectorDeleter>;

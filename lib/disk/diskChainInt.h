@@ -110,3 +110,10 @@ DiskLibError DiskChainGetSize(DiskChain* chain, uint32_t firstLink, uint32_t cou
 DiskLibError DiskChainGetSpaceUsedInfo(DiskChain* chain, DiskChainSpaceUsed** used);
 void DiskChainFreeSpaceUsedInfo(DiskChainSpaceUsed* used);
 void DiskChainSetCallback(DiskChain* chain, uint32_t kind, void* callback);
+
+struct ChainInfoDeleter {
+    void operator()(ChainInfo* info) const {
+        DiskChainFreeInfo(info);
+    }
+};
+using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;

@@ -26,20 +26,6 @@ private:
     std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
 };
 
-struct InfoDeleter {
-    void operator()(DiskLibInfo* info) const {
-        DiskLib_FreeInfo(info);
-    }
-};
-using OwnedInfo = std::unique_ptr<DiskLibInfo, InfoDeleter>;
-
-struct ChainInfoDeleter {
-    void operator()(ChainInfo* info) const {
-        DiskChainFreeInfo(info);
-    }
-};
-using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
-
 // Removes flags that have no effect any more and adds what others stand for.
 DiskLibError NormaliseFlags(DiskLibOpenFlags* flags) {
     if ((*flags & OPEN_DIRECT) != 0 && (*flags & OPEN_BUFFERED) != 0) {
@@ -207,7 +193,7 @@ DiskLibError RepairParents(const DiskLibOpenParam* param) {
             DiskLib_Err2String(error));
         return error;
     }
-    const OwnedInfo info(childInfo);
+    const OwnedDiskLibInfo info(childInfo);
     char* text = nullptr;
     error = DiskLib_GetParentFullPath(info->linkFileNames[0], info->parentFileNameHint, &text);
     const Owned<char> parentPath(text);
@@ -293,7 +279,7 @@ DiskLibError DiskLibOpenInt(const DiskLibOpenParam* param, bool checkCapacity, b
     DiskLibInfo* infoText = nullptr;
     ChainInfo* chainText = nullptr;
     error = DiskLibGetInfo(handle, &infoText, true, skipObjParams, &chainText);
-    OwnedInfo info(infoText);
+    OwnedDiskLibInfo info(infoText);
     OwnedChainInfo chainInfo(chainText);
     if (DiskLibOk(error) && checkCapacity) {
         error = DiskLibIsCapacitySupported(chain->capacity, info->topCreateType, false, path.get());

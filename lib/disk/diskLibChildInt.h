@@ -1,8 +1,6 @@
 // The steps of making a child disk.
 #pragma once
 
-#include <memory>
-
 #include "disk/diskChainInt.h"
 
 extern "C" {
@@ -30,17 +28,3 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
                                     DiskLibProgressFunc progress, void* progressData,
                                     uint32_t kind);
 }
-
-struct DiskLibInfoDeleter {
-    void operator()(DiskLibInfo* info) const {
-        DiskLib_FreeInfo(info);
-    }
-};
-using OwnedDiskLibInfo = std::unique_ptr<DiskLibInfo, DiskLibInfoDeleter>;
-
-struct ChainInfoDeleter {
-    void operator()(ChainInfo* info) const {
-        DiskChainFreeInfo(info);
-    }
-};
-using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;

@@ -13,20 +13,6 @@ constexpr uint32_t skipNativeParent = 0x1;
 constexpr uint64_t flatChunk = 8;
 constexpr uint32_t thinGrain = 128;
 
-struct ChainInfoDeleter {
-    void operator()(ChainInfo* info) const {
-        DiskChainFreeInfo(info);
-    }
-};
-using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
-
-struct BitVectorDeleter {
-    void operator()(BitVector* bits) const {
-        BitVector_Free(bits);
-    }
-};
-using OwnedBits = std::unique_ptr<BitVector, BitVectorDeleter>;
-
 DiskLibError GetChainInfo(const char* operation, DiskLibHandle handle, OwnedChainInfo* info) {
     if (!DiskLibHandleIsValid(handle)) {
         Log("DISKLIB-LIB_MISC   : %s: Invalid handle.\n", operation);
@@ -99,9 +85,10 @@ uint32_t GrainOfRange(DiskLibHandle handle, const ChainInfo* info, uint32_t firs
 
 // The marked chunks in units of another size. A larger unit is marked only when everything of it
 // that lies on the disk is.
-OwnedBits Rescale(const BitVector* chunks, uint64_t chunkSize, uint64_t unit, uint64_t capacity) {
+OwnedBitVector Rescale(const BitVector* chunks, uint64_t chunkSize, uint64_t unit,
+                       uint64_t capacity) {
     const uint64_t units = (capacity + unit - 1) / unit;
-    OwnedBits result(BitVector_SafeAlloc(units));
+    OwnedBitVector result(BitVector_SafeAlloc(units));
     const uint64_t marked = chunks->numBits;
     if (unit < chunkSize) {
         const uint64_t factor = chunkSize / unit;
@@ -175,7 +162,7 @@ DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink
     }
     const uint64_t bits = std::min((capacity - start + chunkSize - 1) / chunkSize, *numChunks);
     const uint64_t length = std::min(bits * chunkSize, capacity - start);
-    OwnedBits result(BitVector_Alloc(bits));
+    OwnedBitVector result(BitVector_Alloc(bits));
     if (result == nullptr) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to allocate bit vector of %lu bits", bits);
         return DISKLIB_INVAL;
@@ -260,7 +247,7 @@ DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t first
         return error;
     }
     const uint32_t grain = GrainOfRange(handle, info.get(), firstLink, last);
-    OwnedBits rescaled;
+    OwnedBitVector rescaled;
     if (grain != 0 && grain != chunkSize) {
         rescaled = Rescale(chunks, chunkSize, grain, info->links[0]->capacity);
         chunks = rescaled.get();

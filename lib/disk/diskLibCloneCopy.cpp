@@ -27,12 +27,6 @@ struct FreeMemory {
     }
 };
 
-struct FreeBits {
-    void operator()(BitVector* bits) const {
-        BitVector_Free(bits);
-    }
-};
-
 class Copier {
 public:
     Copier(DiskLibHandle from, DiskLibHandle to, bool withoutZeros)
@@ -211,7 +205,7 @@ DiskLibError DiskLibCopyAllocated(DiskLibHandle source, DiskLibHandle destinatio
         BitVector* record = nullptr;
         error = DiskLib_GetAllocatedChunks(source, 0, wholeChain ? 0 : 1, chunk, window, 0, nullptr,
                                            nullptr, &numBits, &record);
-        const std::unique_ptr<BitVector, FreeBits> bits(record);
+        const OwnedBitVector bits(record);
         uint64_t first = 0;
         uint64_t count = 0;
         for (uint64_t next = 0; DiskLibOk(error) && NextRun(bits.get(), numBits, next,

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #include "base/poolCtx.h"
 #include "disk/diskLib.h"
@@ -187,3 +188,10 @@ DiskLibError DiskLibCreateObj(ObjCreateParams* request, const char* hintFile, bo
 // A plain file with the permissions that the options ask for.
 DiskLibError DiskLibCreateFile(const char* path, const char* hintFile, bool replace);
 }
+
+struct DiskLibInfoDeleter {
+    void operator()(DiskLibInfo* info) const {
+        DiskLib_FreeInfo(info);
+    }
+};
+using OwnedDiskLibInfo = std::unique_ptr<DiskLibInfo, DiskLibInfoDeleter>;

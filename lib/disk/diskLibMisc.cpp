@@ -28,20 +28,6 @@ constexpr uint32_t supports4096 = 0x4;
 constexpr uint32_t firstVersionWithFormats = 6;
 constexpr uint16_t typesWithoutSparse[] = {0xF532, 0xF533};
 
-struct InfoDeleter {
-    void operator()(DiskLibInfo* info) const {
-        DiskLib_FreeInfo(info);
-    }
-};
-using OwnedInfo = std::unique_ptr<DiskLibInfo, InfoDeleter>;
-
-struct ChainInfoDeleter {
-    void operator()(ChainInfo* info) const {
-        DiskChainFreeInfo(info);
-    }
-};
-using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
-
 // Copies one field of a disk's information.
 template <typename Out, typename Get>
 DiskLibError QueryInfo(const char* operation, DiskLibHandle handle, Out* out, Get get) {
@@ -51,7 +37,7 @@ DiskLibError QueryInfo(const char* operation, DiskLibHandle handle, Out* out, Ge
     }
     DiskLibInfo* text = nullptr;
     const DiskLibError error = DiskLib_GetInfo(handle, &text);
-    const OwnedInfo info(text);
+    const OwnedDiskLibInfo info(text);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_MISC   : %s: Failed to get disk info: %s\n", operation,
             DiskLib_Err2String(error));
@@ -75,7 +61,7 @@ DiskLibError CheckHandle(const char* operation, DiskLibHandle handle) {
 
 // Opens a disk only to be asked something.
 DiskLibError OpenForQuery(const char* operation, const char* path, KeySafeUserRing* ring,
-                          DiskLibHandle* handle, OwnedInfo* info) {
+                          DiskLibHandle* handle, OwnedDiskLibInfo* info) {
     DiskLibInfo* text = nullptr;
     const DiskLibError error =
         DiskLib_OpenWithInfo(path, OPEN_INFO_ONLY | OPEN_RDONLY, ring, handle, &text);
@@ -456,7 +442,7 @@ DiskLibError DiskLib_GetNativeParent(const char* path, KeySafeUserRing* cryptoPa
                                      char** parentHint) {
     *parentHint = nullptr;
     DiskLibHandle handle = nullptr;
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = OpenForQuery(__func__, path, cryptoParams, &handle, &info);
     if (!DiskLibOk(error)) {
         return error;
@@ -469,7 +455,7 @@ DiskLibError DiskLib_GetNativeParent(const char* path, KeySafeUserRing* cryptoPa
 
 DiskLibError DiskLib_GetUniqueID(const char* path, char** uniqueID, uint32_t* objType) {
     DiskLibHandle handle = nullptr;
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     DiskLibError error = OpenForQuery(__func__, path, nullptr, &handle, &info);
     if (!DiskLibOk(error)) {
         return error;

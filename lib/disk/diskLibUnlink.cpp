@@ -22,13 +22,6 @@ namespace {
 constexpr uint32_t busyPause = 300;  // milliseconds
 constexpr uint32_t lockWait = 7000;  // the same
 
-struct ChainInfoDeleter {
-    void operator()(ChainInfo* info) const {
-        DiskChainFreeInfo(info);
-    }
-};
-using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
-
 // The lock of a disk's descriptor for the time of a deletion.
 class DescriptorLock {
 public:

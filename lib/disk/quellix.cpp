@@ -28,13 +28,6 @@ constexpr uint32_t passedOn = 0x10;  // as the create flag 0x2000, which the cha
 
 constexpr uint32_t defaultGarnGrain = 128;
 
-struct InfoDeleter {
-    void operator()(DiskLibInfo* info) const {
-        DiskLib_FreeInfo(info);
-    }
-};
-using OwnedInfo = std::unique_ptr<DiskLibInfo, InfoDeleter>;
-
 DiskLibCreateParam Param(DiskLibCreateType type, DiskLibAdapterType adapter,
                          DiskLibCryptoCreateParam* crypto, const char* fileName,
                          uint64_t capacity) {
@@ -54,7 +47,7 @@ void SetSectorSizes(DiskLibCreateParam* param, uint32_t logicalSize, uint32_t ph
     }
 }
 
-DiskLibError GetInfo(DiskLibHandle handle, OwnedInfo* info) {
+DiskLibError GetInfo(DiskLibHandle handle, OwnedDiskLibInfo* info) {
     DiskLibInfo* record = nullptr;
     const DiskLibError error = DiskLib_GetInfo(handle, &record);
     info->reset(record);
@@ -62,7 +55,7 @@ DiskLibError GetInfo(DiskLibHandle handle, OwnedInfo* info) {
 }
 
 // Information of a disk that is opened for it alone.
-DiskLibError GetInfoByPath(const char* path, OwnedInfo* info) {
+DiskLibError GetInfoByPath(const char* path, OwnedDiskLibInfo* info) {
     DiskLibHandle handle = nullptr;
     DiskLibInfo* record = nullptr;
     const DiskLibError error =
@@ -96,7 +89,7 @@ DiskLibError CreateGarn(DiskLibCreateParam* param, bool digest, uint32_t flags,
 // What both clones of the hypervisor's disks do before they copy.
 DiskLibError PrepareClone(DiskLibHandle handle, const char* objectPolicy, const char* policy,
                           DiskLibCreateParam* param) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (!DiskLibOk(error)) {
         return error;
@@ -670,7 +663,7 @@ DiskLibError Quellix_GetDiskType(DiskLibHandle handle, uint32_t* type) {
     constexpr uint8_t types[DISKLIB_CREATE_INVALID] = {0,  1,  2,  3,  4,  5,  6,  8,  9, 10,
                                                        11, 12, 13, 14, 15, 16, 17, 18, 0, 20,
                                                        21, 22, 23, 0,  0,  0,  27, 13, 0};
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (DiskLibOk(error)) {
         *type = info->createType < std::size(types) ? types[info->createType] : 0;
@@ -679,7 +672,7 @@ DiskLibError Quellix_GetDiskType(DiskLibHandle handle, uint32_t* type) {
 }
 
 DiskLibError Quellix_GetFileAllocationType(DiskLibHandle handle, DiskLibFileAllocationType* type) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (DiskLibOk(error)) {
         const DiskLibFileAllocationType found = info->fileAllocType;
@@ -691,7 +684,7 @@ DiskLibError Quellix_GetFileAllocationType(DiskLibHandle handle, DiskLibFileAllo
 }
 
 DiskLibError Quellix_GetSize(DiskLibHandle handle, uint64_t* capacity, uint64_t* used) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (!DiskLibOk(error)) {
         return error;
@@ -703,7 +696,7 @@ DiskLibError Quellix_GetSize(DiskLibHandle handle, uint64_t* capacity, uint64_t*
 }
 
 DiskLibError Quellix_SetContentID(DiskLibHandle handle, uint32_t contentID) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (!DiskLibOk(error)) {
         return error;
@@ -713,7 +706,7 @@ DiskLibError Quellix_SetContentID(DiskLibHandle handle, uint32_t contentID) {
 }
 
 DiskLibError Quellix_SetParentContentID(DiskLibHandle handle, uint32_t contentID) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (!DiskLibOk(error)) {
         return error;
@@ -723,7 +716,7 @@ DiskLibError Quellix_SetParentContentID(DiskLibHandle handle, uint32_t contentID
 }
 
 DiskLibError Quellix_GetParentContentID(DiskLibHandle handle, uint32_t* contentID) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfo(handle, &info);
     if (DiskLibOk(error) && contentID != nullptr) {
         *contentID = info->parentCID;
@@ -740,7 +733,7 @@ DiskLibError Quellix_IsDescriptorFile(const char* path, bool* result) {
 }
 
 DiskLibError Quellix_IsDeltaDisk(const char* path, bool* result) {
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfoByPath(path, &info);
     if (DiskLibOk(error)) {
         *result = IsGiven(info->parentFileNameHint) || IsGiven(info->nativeParentHint);
@@ -752,7 +745,7 @@ DiskLibError Quellix_GetParentFilePath(const char* path, char** parentPath) {
     if (!File_IsFullPath(path) || parentPath == nullptr) {
         return DISKLIB_INVAL;
     }
-    OwnedInfo info;
+    OwnedDiskLibInfo info;
     const DiskLibError error = GetInfoByPath(path, &info);
     return DiskLibOk(error) ? DiskLibGetParentPath(path, info->parentFileNameHint,
                                                    info->nativeParentHint, parentPath)
