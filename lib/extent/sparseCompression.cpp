@@ -268,6 +268,13 @@ void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, ObjHandle handle, uint
     }
 }
 
+DiskLibCmpToken* DiskLibCopyCmpToken(const DiskLibCmpToken* token) {
+    Owned<char> buffer = SparseNewBlock(token->length);
+    memcpy(buffer.get(), token->buffer.get(), token->length);
+    return new DiskLibCmpToken{std::move(buffer), token->length, token->plainBytes, nullptr,
+                               nullptr};
+}
+
 void DiskLibFreeCmpToken(DiskLibCmpToken* token) {
     delete token;
 }

@@ -40,6 +40,7 @@ void DiskLibPrepareCompressedWrite(const SparseCompressor* compressor,
 // written.
 void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, ObjHandle handle, uint64_t sector,
                                   ObjCompletionFn completion, void* clientData);
+DiskLibCmpToken* DiskLibCopyCmpToken(const DiskLibCmpToken* token);  // before it is taken
 void DiskLibFreeCmpToken(DiskLibCmpToken* token);
 
 struct SparseCompressedRead {

@@ -47,6 +47,12 @@ struct TableRead {
     uint32_t gdIndex;
 };
 
+struct TokenDeleter {
+    void operator()(DiskLibCmpToken* token) const {
+        DiskLibFreeCmpToken(token);
+    }
+};
+
 // Grains on their way to a place that no table names yet.
 struct GrainWrite {
     std::shared_ptr<SparseExtent> extent;
@@ -57,10 +63,12 @@ struct GrainWrite {
     uint32_t gtIndex;
     Owned<char> fill;  // the grains as they were, where the piece leaves them so; NULL for zeros
     DiskLinkCompletionRecord step;  // of the work that has to be over before the next step
-    uint64_t place;                 // on disk, in sectors, like the next
+    uint64_t place;                 // on disk, in sectors, like the next two
     uint64_t numSectors;
+    uint64_t reserved;  // where the room that was taken for it begins
     uint64_t oldPlace;  // of a compressed grain that is written anew, else 0
     uint64_t oldSectors;
+    std::unique_ptr<DiskLibCmpToken, TokenDeleter> copy;  // for its old place
 };
 
 void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
@@ -197,10 +205,11 @@ bool GrowGarn(SparseExtent* extent, uint64_t end) {
     return true;
 }
 
-// Room at the end of the file; 0 when no table entry could name it. The lock is held.
-uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains) {
+// Room at the end of the file, from `minimum` on; 0 when no table entry could name it. The lock is
+// held.
+uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains, uint64_t minimum) {
     const uint64_t grainSize = extent->layout.grainSize;
-    uint64_t start = extent->endOfFile;
+    uint64_t start = std::max(extent->endOfFile, minimum);
     if (grains && extent->header != nullptr && extent->compressor == nullptr) {
         start = (start + grainSize - 1) & ~(grainSize - 1);
     }
@@ -217,9 +226,9 @@ uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains) {
 }
 
 // Gives back room in which nothing was written. Room that isn't the last stays unused.
-void GiveBack(SparseExtent* extent, uint64_t start, uint64_t numSectors) {
+void GiveBack(SparseExtent* extent, uint64_t start, uint64_t end) {
     extent->cutDue = !extent->isGarn;
-    extent->unused.push_back({start, start + numSectors});
+    extent->unused.push_back({start, end});
     const auto IsLast = [=](const auto& room) { return room.second == extent->endOfFile; };
     for (auto last = std::ranges::find_if(extent->unused, IsLast); last != extent->unused.end();
          last = std::ranges::find_if(extent->unused, IsLast)) {
@@ -233,7 +242,7 @@ void GiveBack(SparseExtent* extent, uint64_t start, uint64_t numSectors) {
 DiskLibError CreateTable(SparseExtent* extent, uint32_t gdIndex) {
     Log_Level(logDetail, "DISKLIB-SPARSE: Creating GT #%d.\n", gdIndex);
     const uint32_t gtSectors = extent->layout.gtSectors;
-    const uint64_t sector = Reserve(extent, gtSectors, false);
+    const uint64_t sector = Reserve(extent, gtSectors, false, 0);
     if (sector == 0) {
         return DISKLIB_NOSPACE;
     }
@@ -247,7 +256,7 @@ DiskLibError CreateTable(SparseExtent* extent, uint32_t gdIndex) {
         Log("DISKLIB-SPARSE: \"%s\" : failed to create GT #%d.\n", extent->path.c_str(), gdIndex);
         GDCacheSetGDE(extent->gd, gdIndex, 0);
         GTCacheRemoveSlot(extent->gt, gdIndex);
-        GiveBack(extent, sector, gtSectors);
+        GiveBack(extent, sector, sector + gtSectors);
         return error;
     }
     GTCacheSetValid(extent->gt, gdIndex);
@@ -299,39 +308,63 @@ void Enter(GrainWrite* done, uint32_t entry, uint64_t step) {
     const std::vector<SparseBusySpan::Waiter> waiters = EndBusy(done);
     const uint64_t bytes = write->piece->numBytes;
     IOV_Free(write->piece);
-    SparseExtentWriteGT(extent, write->gdIndex, write->request.record, bytes, lock);
+    SparseExtentWriteGT(extent, write->gdIndex, false, write->request.record, bytes, lock);
     Resume(write->extent, waiters);
 }
 
-// The entry of a grain that was written anew is on disk: its old place is free.
-void RewriteDone(void* clientData, DiskLibError error) {
-    auto* write = static_cast<GrainWrite*>(clientData);
-    if (DiskLibOk(error)) {
-        SparseExtent* extent = write->extent.get();
-        const std::lock_guard lock(extent->lock);
-        const uint64_t oldEnd = write->oldPlace + write->oldSectors;
-        if (write->place == oldEnd) {
-            if (extent->spareEnd != write->oldPlace) {
-                extent->spareStart = write->oldPlace;
-            }
-            extent->spareEnd = oldEnd;
-        } else {
-            extent->spareStart = extent->spareEnd = 0;
-            if (write->place < write->oldPlace && extent->endOfFile == oldEnd) {
-                extent->endOfFile = write->place + write->numSectors;
-                extent->cutDue = true;
-            }
-        }
-    }
-    Complete(write, error);
+// Points the entry of a compressed grain that was written anew to one of its two places. `next` is
+// called when that is on disk.
+void EnterRewritten(GrainWrite* write, uint64_t place, DiskLibCompletionCB next) {
+    SparseExtent* extent = write->extent.get();
+    DiskLinkCompletionRecordInit(&write->step, 1, next, write);
+    std::unique_lock lock(extent->lock);
+    GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex, static_cast<uint32_t>(place));
+    SparseExtentWriteGT(extent, write->gdIndex, true, &write->step, 1, lock);
 }
 
-void EnterRewritten(GrainWrite* write) {
+bool IsLast(const GrainWrite* write) {
+    return write->extent->endOfFile == write->place + write->numSectors;
+}
+
+// The grain is back where it was, so the file can end behind it. If the table couldn't be written,
+// it stays in the other place, where it is as good.
+void MovedBack(void* clientData, DiskLibError error) {
+    auto* write = static_cast<GrainWrite*>(clientData);
     SparseExtent* extent = write->extent.get();
-    DiskLinkCompletionRecordInit(&write->step, 1, RewriteDone, write);
     std::unique_lock lock(extent->lock);
-    GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex, static_cast<uint32_t>(write->place));
-    SparseExtentWriteGT(extent, write->gdIndex, &write->step, 1, lock);
+    if (!DiskLibOk(error)) {
+        GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex,
+                      static_cast<uint32_t>(write->place));
+    } else if (IsLast(write)) {
+        extent->endOfFile = write->oldPlace + write->numSectors;
+        extent->cutDue = true;
+    }
+    lock.unlock();
+    Complete(write, DISKLIB_SUCCESS);
+}
+
+void OldPlaceWritten(void* clientData, uint32_t, uint64_t bytes, ObjLibError) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    if (bytes != 0) {
+        EnterRewritten(write, write->oldPlace, MovedBack);
+    } else {
+        Complete(write, DISKLIB_SUCCESS);  // it is safe where it is, and only takes more room
+    }
+}
+
+// The entry names the new place now, so the old one may be written to.
+void Rewritten(void* clientData, DiskLibError error) {
+    auto* write = static_cast<GrainWrite*>(clientData);
+    SparseExtent* extent = write->extent.get();
+    std::unique_lock lock(extent->lock);
+    const bool last = IsLast(write);
+    lock.unlock();
+    if (DiskLibOk(error) && last) {
+        DiskLibCommitCompressedWrite(write->copy.release(), extent->handle, write->oldPlace,
+                                     OldPlaceWritten, write);
+    } else {
+        Complete(write, error);
+    }
 }
 
 void AppendDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError) {
@@ -343,13 +376,13 @@ void AppendDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError
     if (objError != OBJLIB_SUCCESS) {
         Log("DISKLIB-SPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
             ObjLib_Err2String(objError), objError);
-        if (write->place > write->oldPlace) {
+        {
             const std::lock_guard lock(extent->lock);
-            GiveBack(extent, write->place, write->numSectors);
+            GiveBack(extent, write->reserved, write->place + write->numSectors);
         }
         Complete(write, DiskLib_MakeErrorFromObj(objError));
     } else if (write->oldPlace != 0) {
-        EnterRewritten(write);
+        EnterRewritten(write, write->place, Rewritten);
     } else {
         Enter(write, static_cast<uint32_t>(write->place), extent->layout.grainSize);
     }
@@ -367,19 +400,6 @@ bool IsInZeroBuffer(const struct iovec& entry) {
     const auto* start = static_cast<const char*>(diskLibZeroBuffer);
     const auto* address = static_cast<const char*>(entry.iov_base);
     return address >= start && address < start + diskLibZeroBufferSize;
-}
-
-// Where the grain goes; 0 when there is no room. A compressed grain that is written anew goes to
-// where an earlier form of it was, if there is one and it is large enough: the form that the table
-// on disk names stays whole until that has changed.
-uint64_t Place(GrainWrite* write) {
-    SparseExtent* extent = write->extent.get();
-    const bool atOnce = extent->tables.policy == SPARSE_WRITE_AT_ONCE;
-    if (write->oldPlace != 0 && extent->spareEnd == write->oldPlace && atOnce &&
-        extent->spareEnd - extent->spareStart >= write->numSectors) {
-        return extent->spareStart;
-    }
-    return Reserve(extent, write->numSectors, true);
 }
 
 void Append(GrainWrite* write) {
@@ -423,7 +443,10 @@ void Append(GrainWrite* write) {
     }
     {
         const std::lock_guard lock(extent->lock);
-        write->place = Place(write);
+        // A grain that is written anew must not touch its old form, nor where it will end up.
+        const uint64_t minimum = write->oldPlace == 0 ? 0 : write->oldPlace + write->numSectors;
+        write->reserved = extent->endOfFile;
+        write->place = Reserve(extent, write->numSectors, true, minimum);
     }
     if (write->place == 0) {
         DiskLibFreeCmpToken(token);
@@ -431,6 +454,9 @@ void Append(GrainWrite* write) {
         return;
     }
     if (token != nullptr) {
+        if (write->oldPlace != 0) {
+            write->copy.reset(DiskLibCopyCmpToken(token));
+        }
         DiskLibCommitCompressedWrite(token, extent->handle, write->place, AppendDone, write);
         return;
     }
@@ -541,7 +567,9 @@ void ReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFi
     DiskLibCompressedRead(&read);
 }
 
-// Writes a part of a compressed grain. That works for the last one in the file alone.
+// Writes a part of a compressed grain, which works for the last one in the file alone. The grain is
+// written behind its old form first, and then in its place: at any time the table names a whole
+// one.
 void Rewrite(GrainWrite* write, uint64_t endOfFile) {
     const SparseExtent* extent = write->extent.get();
     const size_t bytes = extent->layout.grainSize * sectorSize;
@@ -586,8 +614,10 @@ void WriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& 
         .step = {},
         .place = 0,
         .numSectors = 0,
+        .reserved = 0,
         .oldPlace = run.kind == EXTENT_RUN_HELD ? run.entry : 0,
         .oldSectors = 0,
+        .copy = nullptr,
     };
     GTCacheGTPin(extent->gt, gdIndex);
     const uint64_t endOfFile = extent->endOfFile;

@@ -89,9 +89,6 @@ struct SparseExtent : Extent {
     bool markerDue;      // the file doesn't end with the end-of-stream marker
     bool cutDue;         // the file may go on behind its last grain
     std::vector<std::pair<uint64_t, uint64_t>> unused;  // start and end of rooms left empty
-    // Room ahead of the last grain that an older form of it has left, in a compressed extent.
-    uint64_t spareStart;
-    uint64_t spareEnd;
 
     GDCache* gd;  // these are missing without I/O
     GTCache* gt;
@@ -180,9 +177,10 @@ void SparseExtentFreeTables(SparseExtent* extent);
 void SparseExtentSetWritePolicy(SparseExtent* extent, const uint32_t policies[2]);
 
 // Sees to it that a changed table gets written, in both copies, and accounts the bytes when that
-// has happened as far as the policies make the request wait. `lock` is released.
-void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, DiskLinkCompletionRecord* record,
-                         uint64_t bytes, std::unique_lock<std::mutex>& lock);
+// has happened: at once, or as far as the policies make the request wait. `lock` is released.
+void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, bool atOnce,
+                         DiskLinkCompletionRecord* record, uint64_t bytes,
+                         std::unique_lock<std::mutex>& lock);
 // Starts writing every changed table, and with `wait` returns when all are on disk.
 DiskLibError SparseExtentFlushTableChanges(SparseExtent* extent, bool wait);
 

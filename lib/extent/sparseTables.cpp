@@ -246,8 +246,9 @@ void SparseExtentSetWritePolicy(SparseExtent* extent, const uint32_t policies[2]
     extent->redundantTables.policy = policies[1];
 }
 
-void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, DiskLinkCompletionRecord* record,
-                         uint64_t bytes, std::unique_lock<std::mutex>& lock) {
+void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, bool atOnce,
+                         DiskLinkCompletionRecord* record, uint64_t bytes,
+                         std::unique_lock<std::mutex>& lock) {
     constexpr uint32_t maxDirty = 100;
     const std::shared_ptr<SparseExtent> keep = extent->self;  // the request may be its last
     SparseUtil_SetUnclean(extent);
@@ -259,7 +260,7 @@ void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, DiskLinkComplet
         }
         MarkDirty(extent, copy, gdIndex);
         flush |= copy->numDirty > maxDirty;
-        if (copy->policy != SPARSE_WRITE_AT_ONCE) {
+        if (copy->policy != SPARSE_WRITE_AT_ONCE && !atOnce) {
             continue;
         }
         if (awaited) {  // the bytes have one table to wait for; this one brings its own
