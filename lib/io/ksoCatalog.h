@@ -18,6 +18,10 @@ extern const uint32_t ksoMaxNodes;
 // By type id.
 extern const std::array<KSO_Type, 1646> ksoTypeDefsLookupTab;
 extern const uint32_t ksoMaxTypeDefs;
+extern const KSO_Field ksoDefinitionsFields[2];
+extern const KSO_Field ksoFilterFailureFields[2];
+extern const KSO_Field ksoIntOptionFields[1];
+extern const KSO_Field ksoVolumeFields[2];
 
 // Node ids, named by the path below the root.
 extern const uint16_t KSO_NODE_definitions;

@@ -18,6 +18,9 @@ constexpr uint32_t KSO_NO_NODE = UINT32_MAX;
 constexpr uint32_t KSO_NO_TYPE = UINT32_MAX;
 constexpr int32_t KSO_NO_MODULE = -1;
 
+// A call may name more instances than there are instance nodes on the path.
+constexpr uint8_t KSO_VARIABLE_ARGUMENTS = 1;
+
 enum KSO_TypeKind : uint32_t {
     KSO_TYPE_BASIC = 0,
     KSO_TYPE_ARRAY = 1,
@@ -66,7 +69,7 @@ struct [[gnu::packed]] KSO_NodeInfo {
     uint8_t hasVariableLength;
     uint8_t isInstanceNode;
     uint8_t isModuleNode;     // its instances are the kernel's modules
-    uint8_t instanceOptions;  // bit 0: the number of arguments varies
+    uint8_t instanceOptions;  // KSO_VARIABLE_ARGUMENTS or 0
     uint8_t hasIntegerKeys;   // names its instances by numbers, not by texts
     uint32_t parent;          // 0 and 5000 are roots
     uint32_t nextSibling;

@@ -24,19 +24,17 @@ constexpr Meaning unknown = {"UNKNOWN", "Unknown status", MESSAGE("MLB_FAILURE",
 // From the status after mlbFirstStatus on.
 constexpr Meaning named[] = {MLB_STATUS_LIST(MEANING)};
 
-// A generic status is this one plus the errno value that it carries.
-constexpr MLB_ReturnStatus genericStatus = 0x2BAD0000;
 constexpr uint32_t maximumErrno = 4095;
 
 Meaning Explain(MLB_ReturnStatus status) {
-    if (status == MLB_OK || status == genericStatus) {
+    if (status == MLB_OK || status == mlbGenericStatus) {
         return success;
     }
     // Numbers below a range wrap round to far above it.
     if (status - mlbFirstStatus - 1 < std::size(named)) {
         return named[status - mlbFirstStatus - 1];
     }
-    const uint32_t carried = status - genericStatus;
+    const uint32_t carried = status - mlbGenericStatus;
     if (carried <= maximumErrno) {
         const char* text = Err_Errno2String(carried);
         return {"MLB_GENERIC_LINUX_ERROR", text, text, static_cast<int32_t>(carried)};

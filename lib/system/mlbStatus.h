@@ -14,6 +14,9 @@ using MLB_ReturnStatus = uint32_t;
 // What the names are counted from; itself no status.
 constexpr MLB_ReturnStatus mlbFirstStatus = 0xBAD0000;
 
+// A generic status is this one plus the errno value that it carries.
+constexpr MLB_ReturnStatus mlbGenericStatus = 0x2BAD0000;
+
 enum class MlbStatusNumber : uint32_t {
     None,
 #define MLB_STATUS_NUMBER(name, errorNumber, text) name,
