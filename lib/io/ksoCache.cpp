@@ -9,8 +9,16 @@
 
 namespace {
 
-constexpr const char* getName = "KsoCache_Get";
-constexpr const char* listName = "KsoCache_GetInstanceList";
+// How the two kinds of calls are named in messages.
+struct CallKind {
+    const char* function;
+    const char* nodeCheck;
+    const char* nodeKind;
+    const char* records;
+};
+constexpr CallKind getCall = {"KsoCache_Get", "KsoCacheCheckValidLeaf", "leaf", "GET"};
+constexpr CallKind listCall = {"KsoCache_GetInstanceList", "KsoCacheCheckValidInstanceNode",
+                               "instance", "LIST"};
 
 // --- Finding nodes
 
@@ -35,17 +43,6 @@ MLB_ReturnStatus Locate(uint32_t node, int32_t module, Located* located) {
     return MLB_OK;
 }
 
-MLB_ReturnStatus LocateCall(const char* function, uint32_t node, int32_t module, Located* located) {
-    if (!initialized) {
-        return MLB_NOT_INITIALIZED;
-    }
-    if (Locate(node, module, located) != MLB_OK) {
-        KsoCacheReport(1, function, "Invalid node %d\n", static_cast<int32_t>(node));
-        return MLB_NOT_FOUND;
-    }
-    return located->node == nullptr ? MLB_BAD_PARAM : MLB_OK;
-}
-
 // What the library knows of a node, or NULL: of its own catalogue, or of a module's node that the
 // file describes.
 const KSO_NodeInfo* InfoOf(uint32_t node, int32_t module) {
@@ -59,21 +56,9 @@ const KSO_NodeInfo* InfoOf(uint32_t node, int32_t module) {
 
 // --- Checking calls
 
-MLB_ReturnStatus CheckSignature(const char* function, uint32_t node, const Located& located,
-                                const KSO_NodeInfo& info) {
-    const uint64_t recorded = located.node->signature;
-    const uint64_t known = info.signature;
-    if (recorded == known) {
-        return MLB_OK;
-    }
-    KsoCacheReport(1, function, "KSO iface mismatch on node %d, client=%#lx server=%#lx",
-                   static_cast<int32_t>(node), recorded, known);
-    return MLB_CHECKSUM_MISMATCH;
-}
-
 // The arguments must name an instance for each instance node on the path; a list call leaves out
 // the node itself.
-MLB_ReturnStatus CheckArguments(uint32_t node, int32_t module, bool isListCall,
+MLB_ReturnStatus CheckArguments(const CallKind& kind, uint32_t node, int32_t module,
                                 const KSO_ParamList* arguments) {
     constexpr const char* name = "KsoCacheVerifyInstanceArgs";
     constexpr uint32_t deepest = 0x10000;  // parents could form a circle
@@ -91,7 +76,7 @@ MLB_ReturnStatus CheckArguments(uint32_t node, int32_t module, bool isListCall,
             return MLB_BAD_PARAM;
         }
         isNumberFixed &= (info->instanceOptions & KSO_VARIABLE_ARGUMENTS) == 0;
-        if (info->isInstanceNode && !(isListCall && depth == 0)) {
+        if (info->isInstanceNode && !(depth == 0 && &kind == &listCall)) {
             if (left == 0) {
                 KsoCacheReport(1, name, "Got %d args, expecting more\n", given);
                 return MLB_BAD_PARAM_COUNT;
@@ -115,34 +100,53 @@ MLB_ReturnStatus CheckArguments(uint32_t node, int32_t module, bool isListCall,
     return MLB_OK;
 }
 
-MLB_ReturnStatus CheckLeaf(uint32_t node, int32_t module, const Located& located,
+MLB_ReturnStatus CheckNode(const CallKind& kind, uint32_t node, int32_t module, uint64_t signature,
                            const KSO_ParamList* arguments) {
-    constexpr const char* name = "KsoCacheCheckValidLeaf";
     const KSO_NodeInfo* info = InfoOf(node, module);
+    const auto id = static_cast<int32_t>(node);
     if (info == nullptr) {
         return MLB_BAD_PARAM;
     }
-    if (!info->isLeaf) {
-        KsoCacheReport(1, name, "Node %d isn't a leaf\n", static_cast<int32_t>(node));
+    if (&kind == &getCall && !info->isLeaf) {
+        KsoCacheReport(1, kind.nodeCheck, "Node %d isn't a leaf\n", id);
         return MLB_IS_A_DIRECTORY;
     }
-    const MLB_ReturnStatus status = CheckSignature(name, node, located, *info);
-    return status != MLB_OK ? status : CheckArguments(node, module, false, arguments);
-}
-
-MLB_ReturnStatus CheckInstanceNode(uint32_t node, int32_t module, const Located& located,
-                                   const KSO_ParamList* arguments) {
-    constexpr const char* name = "KsoCacheCheckValidInstanceNode";
-    const KSO_NodeInfo* info = InfoOf(node, module);
-    if (info == nullptr) {
-        return MLB_BAD_PARAM;
-    }
-    if (!info->isInstanceNode) {
-        KsoCacheReport(1, name, "Node %d is not an instance node", static_cast<int32_t>(node));
+    if (&kind == &listCall && !info->isInstanceNode) {
+        KsoCacheReport(1, kind.nodeCheck, "Node %d is not an instance node", id);
         return MLB_NOT_FOUND;
     }
-    const MLB_ReturnStatus status = CheckSignature(name, node, located, *info);
-    return status != MLB_OK ? status : CheckArguments(node, module, true, arguments);
+    const uint64_t known = info->signature;
+    if (signature != known) {
+        KsoCacheReport(1, kind.nodeCheck, "KSO iface mismatch on node %d, client=%#lx server=%#lx",
+                       id, signature, known);
+        return MLB_CHECKSUM_MISMATCH;
+    }
+    return CheckArguments(kind, node, module, arguments);
+}
+
+// The record of a node that can be asked in this way.
+MLB_ReturnStatus FindNode(const CallKind& kind, uint32_t node, int32_t module,
+                          const KSO_ParamList* arguments, const KsoCacheNode** found) {
+    if (!initialized) {
+        return MLB_NOT_INITIALIZED;
+    }
+    const auto id = static_cast<int32_t>(node);
+    Located located;
+    if (Locate(node, module, &located) != MLB_OK) {
+        KsoCacheReport(1, kind.function, "Invalid node %d\n", id);
+        return MLB_NOT_FOUND;
+    }
+    if (located.node == nullptr) {
+        return MLB_BAD_PARAM;
+    }
+    *found = located.node;
+    const MLB_ReturnStatus status =
+        CheckNode(kind, node, module, located.node->signature, arguments);
+    if (status != MLB_OK) {
+        KsoCacheReport(0, kind.function, "Node %d failed validation checks for %s node\n", id,
+                       kind.nodeKind);
+    }
+    return status;
 }
 
 // --- Finding recorded calls
@@ -184,8 +188,15 @@ MLB_ReturnStatus CompareArguments(uint32_t recorded, const KSO_ParamList* argume
 
 // The call that was recorded with these arguments; returns its recorded status.
 template <typename Record>
-MLB_ReturnStatus FindCall(uint32_t offset, uint32_t count, const KSO_ParamList* arguments,
-                          const Record** call) {
+MLB_ReturnStatus FindCall(const CallKind& kind, uint32_t node, uint32_t offset, uint32_t count,
+                          const KSO_ParamList* arguments, const Record** call) {
+    *call = nullptr;
+    if (count == 0) {
+        KsoCacheReport(0, kind.function,
+                       "WARNING: Possibly corrupted cache file: no %s calls for node %d\n",
+                       kind.records, static_cast<int32_t>(node));
+        return MLB_READ_ERROR;
+    }
     for (; count != 0; count--) {
         const auto* record = KsoCacheRecord<Record>(offset);
         if (record == nullptr) {
@@ -289,29 +300,19 @@ private:
 
 MLB_ReturnStatus KsoCache_Get(uint32_t node, int32_t module, const KSO_ParamList* arguments,
                               void* output, uint32_t length) {
-    Located located;
-    MLB_ReturnStatus status = LocateCall(getName, node, module, &located);
+    const KsoCacheNode* record;
+    MLB_ReturnStatus status = FindNode(getCall, node, module, arguments, &record);
     if (status != MLB_OK) {
         return status;
     }
-    const auto id = static_cast<int32_t>(node);
-    status = CheckLeaf(node, module, located, arguments);
-    if (status != MLB_OK) {
-        KsoCacheReport(0, getName, "Node %d failed validation checks for leaf node\n", id);
-        return status;
-    }
-    if (located.node->getLength != length) {
-        KsoCacheReport(1, getName, "Data length mismatch for get on node %d (%d,%d)\n", id,
-                       static_cast<int32_t>(located.node->getLength), static_cast<int32_t>(length));
+    if (record->getLength != length) {
+        KsoCacheReport(1, getCall.function, "Data length mismatch for get on node %d (%d,%d)\n",
+                       static_cast<int32_t>(node), static_cast<int32_t>(record->getLength),
+                       static_cast<int32_t>(length));
         return MLB_KSO_DATA_LENGTH_MISMATCH;
     }
-    if (located.node->gets == 0) {
-        KsoCacheReport(0, getName,
-                       "WARNING: Possibly corrupted cache file: no GET calls for node %d\n", id);
-        return MLB_READ_ERROR;
-    }
     const KsoCacheGet* call;
-    status = FindCall(located.node->firstGet, located.node->gets, arguments, &call);
+    status = FindCall(getCall, node, record->firstGet, record->gets, arguments, &call);
     if (status != MLB_OK || length == 0) {
         return status;
     }
@@ -326,24 +327,13 @@ MLB_ReturnStatus KsoCache_Get(uint32_t node, int32_t module, const KSO_ParamList
 MLB_ReturnStatus KsoCache_GetInstanceList(uint32_t node, int32_t module,
                                           const KSO_ParamList* arguments, KSO_ParamList* list) {
     constexpr const char* fillName = "KsoCacheCreateKsoInstanceList";
-    Located located;
-    MLB_ReturnStatus status = LocateCall(listName, node, module, &located);
+    const KsoCacheNode* record;
+    MLB_ReturnStatus status = FindNode(listCall, node, module, arguments, &record);
     if (status != MLB_OK) {
         return status;
-    }
-    const auto id = static_cast<int32_t>(node);
-    status = CheckInstanceNode(node, module, located, arguments);
-    if (status != MLB_OK) {
-        KsoCacheReport(0, listName, "Node %d failed validation checks for instance node\n", id);
-        return status;
-    }
-    if (located.node->lists == 0) {
-        KsoCacheReport(0, listName,
-                       "WARNING: Possibly corrupted cache file: no LIST calls for node %d\n", id);
-        return MLB_READ_ERROR;
     }
     const KsoCacheList* call;
-    status = FindCall(located.node->firstList, located.node->lists, arguments, &call);
+    status = FindCall(listCall, node, record->firstList, record->lists, arguments, &call);
     if (status != MLB_OK) {
         return status;
     }
