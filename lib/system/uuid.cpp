@@ -18,6 +18,8 @@
 #include "platform/kernel.h"
 #include "platform/log.h"
 #include "system/hostinfo.h"
+#include "system/mlbStatus.h"
+#include "system/mlbSyscall.h"
 #include "system/utilPath.h"
 
 namespace {
@@ -77,13 +79,18 @@ bool IsUsableHostID(uint32_t id) {
 std::string HostIDText() {
     static std::atomic<bool> called;
     const bool first = !called.exchange(true);
-    UUID firmware = {};
-    const uint32_t status = Kernel_Syscall(syscallGetFirmwareUUID, &firmware);
-    if (status == 0) {
-        return Owned<char>(UUID_ConvertToText(&firmware)).get();
-    }
-    if (first) {
-        Log("UUID: Molbane_GetDMIUUID failed (%#x)\n", status);
+    char error[128];
+    if (MlbSyscall_Init(false, error, sizeof error)) {
+        UUID firmware = {};
+        const MLB_ReturnStatus status = Kernel_Syscall(syscallGetFirmwareUUID, &firmware);
+        if (status == MLB_OK) {
+            return Owned<char>(UUID_ConvertToText(&firmware)).get();
+        }
+        if (first) {
+            Log("UUID: Molbane_GetDMIUUID failed (%#x)\n", status);
+        }
+    } else if (first) {
+        Log("UUID: MlbSyscall_Init failed.\n");
     }
     static const uint32_t hostID = [] {
         const uint32_t id = static_cast<uint32_t>(gethostid());
