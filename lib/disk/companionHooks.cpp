@@ -103,6 +103,17 @@ DiskLibError DiskLibNotifySnapshot(DiskLibHandle, const char*, const DiskLibInfo
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError DiskLibBlockTrackStartCombine(DiskLibHandle, uint32_t, void** tracking) {
+    *tracking = nullptr;
+    return DISKLIB_SUCCESS;
+}
+
+void DiskLibBlockTrackEndCombine(DiskLibHandle, void*, bool) {}
+
+DiskLibError DiskLibNotifyCollapse(DiskLibHandle, uint32_t, uint32_t, DiskLibProgressFunc, void*) {
+    return DISKLIB_SUCCESS;
+}
+
 DiskLibError DiskLibCreateChildNative(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc,
                                       void*) {
     return DISKLIB_NOTSUPPORTED;

@@ -55,6 +55,16 @@ DiskLibError DiskLibSidecarReInit(DiskLibHandle handle);
 DiskLibError DiskLibNotifySnapshot(DiskLibHandle destination, const char* filters,
                                    const DiskLibInfo* destinationInfo, uint32_t kind);
 
+// --- Combining
+
+// Prepares the tracking of the link that gets the data of those above it, and ends that.
+DiskLibError DiskLibBlockTrackStartCombine(DiskLibHandle handle, uint32_t destination,
+                                           void** tracking);
+void DiskLibBlockTrackEndCombine(DiskLibHandle handle, void* tracking, bool succeeded);
+// Tells the I/O filters, and copies sidecars to the destination.
+DiskLibError DiskLibNotifyCollapse(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                   DiskLibProgressFunc progress, void* progressData);
+
 // --- Snapshots and copies that the storage itself makes
 
 DiskLibError DiskLibCreateChildNative(DiskLibHandle parent, DiskLibCreateParam* param,

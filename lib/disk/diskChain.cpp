@@ -216,6 +216,9 @@ DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) 
 }
 
 DiskLibError DiskChainClose(DiskChain* chain) {
+    if (chain->combineState.load() != nullptr) {
+        DiskChainCombineCancel(chain);
+    }
     const DiskLibError nodeError = ChainQlxCloseSubChain(chain, true);
     const DiskLibError error = CloseLinks(chain->links);
     delete chain;
@@ -276,18 +279,74 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
 }
 
 void DiskChainWait(DiskChain* chain) {
-    chain->waiting++;
     for (bool waited = true; waited;) {
         waited = false;
         for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
             waited |= DiskLinkWait(link);
         }
     }
-    chain->waiting--;
 }
 
 void DiskChainPeriodic(DiskChain* chain) {
     for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         DiskLinkPeriodic(link);
     }
+}
+
+DiskLibError DiskChainIsAttachPossible(DiskChain* parent, DiskChain* child) {
+    DiskLink* last = child->links;
+    while (last->parent != nullptr) {
+        last = last->parent;
+    }
+    return DiskLinkIsAttachPossible(parent->links, last);
+}
+
+DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
+    DiskLibError error = DiskChainIsAttachPossible(parent, child);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to attach: %s", DiskLib_Err2String(error));
+        return error;
+    }
+    const auto reopen = [](DiskChain* chain) {
+        const DiskLibError result = ChainQlxOpenSubChain(chain, chain->openFlags, nullptr);
+        if (!DiskLibOk(result)) {
+            DISKLIB_LOG(logWarning, "CHAIN ", "Failed to reopen chain: %s",
+                        DiskLib_Err2String(result));
+        }
+        return result;
+    };
+    error = ChainQlxCloseSubChain(child, false);
+    if (DiskLibOk(error)) {
+        error = ChainQlxCloseSubChain(parent, false);
+        if (!DiskLibOk(error)) {
+            reopen(parent);
+            reopen(child);
+        }
+    }
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to close a subchain: %s",
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    DiskLink* last = child->links;
+    while (last->parent != nullptr) {
+        last = last->parent;
+    }
+    const bool wasComplete = child->complete;
+    last->parent = parent->links;
+    parent->links->child = last;
+    child->complete = parent->complete;
+    error = reopen(child);
+    if (!DiskLibOk(error)) {
+        last->parent = nullptr;
+        parent->links->child = nullptr;
+        child->complete = wasComplete;
+        reopen(parent);
+        reopen(child);
+        return error;
+    }
+    parent->links = nullptr;
+    DiskChainClose(parent);
+    LogChain(child);
+    return DISKLIB_SUCCESS;
 }

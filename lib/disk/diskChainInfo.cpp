@@ -24,6 +24,7 @@ struct KeyRules {
 constexpr KeyRules keyRules[] = {
     {"resumeConsolidateSector", perLink},
     {"consolidateDestFileName", perLink},
+    {"consolidateDestCID", perLink},
     {"isNativeLinkedClone", perLink},
     {"consolidateAbandonedFile", perLink | mayBeWritten},
     {"KMFilters", perLink | mayBeWritten},

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "disk/diskLinkInt.h"
@@ -23,8 +24,7 @@ struct DiskChain {
     uint64_t capacity;
     bool complete;  // the last link has no parent
     DiskLibOpenFlags openFlags;
-    DiskChainCombineState* combineState;
-    std::atomic<uint32_t> waiting;  // threads inside DiskChainWait
+    std::atomic<std::shared_ptr<DiskChainCombineState>> combineState;  // while a combine runs
     void* openReserved;
     void* kernelNode;  // of companionHooks.h
 };
@@ -117,3 +117,28 @@ struct ChainInfoDeleter {
     }
 };
 using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
+
+// Combining (diskChainCombine.cpp): the lowest link of the range gets the data of those above it,
+// which stay as they are.
+
+// The result is the outcome.
+DiskLibError DiskChainCombine(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
+                              DiskLibProgressFunc progress, void* progressData);
+// Returns DISKLIB_ASYNC and works on a thread of its own, one chunk at a time. `chunkDone` is
+// called when a chunk is done and more are left; then DiskChainCombineNextChunk goes on. For any
+// other result `done` isn't called.
+DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
+                                   DiskLibProgressFunc progress, void* progressData,
+                                   DiskLibCompletionCB done, void* doneData,
+                                   DiskLibCompletionCB chunkDone, void* chunkData);
+DiskLibError DiskChainCombineNextChunk(DiskChain* chain);
+// Waits for the end, unless one of the combine's own functions calls it.
+DiskLibError DiskChainCombineCancel(DiskChain* chain);
+// Only what a combine does to descriptors.
+DiskLibError DiskChainFixDescriptorAfterCombine(DiskChain* chain, uint32_t firstLink,
+                                                uint32_t numLinks);
+
+// Whether the first chain can go below the second, and doing it: the child takes over the links of
+// the parent, whose chain is gone afterwards unless this fails.
+DiskLibError DiskChainIsAttachPossible(DiskChain* parent, DiskChain* child);
+DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child);

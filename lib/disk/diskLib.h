@@ -303,8 +303,8 @@ DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams)
 // the uppermost did. Links count from the disk itself (0). All of them must be open for writing:
 // open the disk with OPEN_PARENT, OPEN_LOCK and OPEN_MULTIWRITER. The caller then closes the disk,
 // deletes the upper links and lets the disk above them, if there is one, name the lowest as its
-// parent. Nothing of the upper links is lost when a combine fails or is stopped; the same call goes
-// on with it.
+// parent. When a combine fails or is stopped the disk reads as before, and the same call goes on
+// with it; the links below the uppermost can't be used without it any more.
 
 // With a chunk function this returns DISKLIB_ASYNC: the function is told whenever a piece is done,
 // and the next one starts with DiskLib_CombineNextChunk. The completion function gets the outcome.

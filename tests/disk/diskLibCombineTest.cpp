@@ -1,0 +1,216 @@
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "support/chainFixture.h"
+
+namespace {
+
+constexpr DiskLibOpenFlags forCombine = OPEN_LOCK | OPEN_MULTIWRITER;
+
+class CombineTest : public ChainTest {
+protected:
+    // A chain whose links have these names, the base first. Everything written is in the model.
+    void BuildChain(const std::vector<std::string>& names, DiskLibCreateType baseType,
+                    DiskModel* model, bool encrypted = false) {
+        CreateBase(names.front(), baseType, encrypted);
+        for (size_t i = 0; i < names.size(); i++) {
+            DiskLibHandle disk = OpenChain(names[i]);
+            ASSERT_NE(disk, nullptr);
+            model->WriteRandomly(disk, 15);
+            if (i + 1 < names.size()) {
+                ASSERT_DISK_OK(CreateChild(disk, names[i + 1]));
+            }
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+        }
+    }
+
+    void ExpectContents(const std::string& name, DiskModel* model) {
+        DiskLibHandle disk = OpenChain(name, OPEN_LOCK | OPEN_RDONLY);
+        ASSERT_NE(disk, nullptr);
+        model->ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+
+    // What a host does after a combine with the link above.
+    void NameParent(const std::string& child, const std::string& parent) {
+        DiskLibHandle disk = Open(Path(child), OPEN_NOIO, ring);
+        ASSERT_NE(disk, nullptr);
+        DiskLibInfo* info = nullptr;
+        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+        free(info->parentFileNameHint);
+        info->parentFileNameHint = strdup((parent + ".qld").c_str());
+        EXPECT_DISK_OK(DiskLib_SetInfo(disk, info));
+        DiskLib_FreeInfo(info);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+
+    void Combine(const std::string& top, uint32_t first, uint32_t count) {
+        DiskLibHandle disk = OpenChain(top, forCombine);
+        ASSERT_NE(disk, nullptr);
+        EXPECT_DISK_OK(DiskLib_SyncCombine(disk, first, count, nullptr, nullptr));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+};
+
+TEST_F(CombineTest, LinksFoldInAnyOrder) {
+    std::mt19937 random(5);
+    const struct {
+        DiskLibCreateType baseType;
+        bool encrypted;
+    } cases[] = {{DISKLIB_CREATE_MONOLITHIC_FLAT, false},
+                 {DISKLIB_CREATE_MONOLITHIC_SPARSE, false},
+                 {DISKLIB_CREATE_MONOLITHIC_SPARSE, true}};
+    for (const auto& one : cases) {
+        std::vector<std::string> names;
+        for (int i = 0; i < 12; i++) {
+            names.push_back(std::string(one.encrypted ? "e" : "d") + std::to_string(one.baseType) +
+                            "-" + std::to_string(i));
+        }
+        DiskModel model(capacity, 6);
+        BuildChain(names, one.baseType, &model, one.encrypted);
+        while (names.size() > 1) {
+            const size_t lowest = random() % (names.size() - 1);
+            const size_t count = 2 + random() % std::min<size_t>(names.size() - lowest - 1, 3);
+            const size_t highest = lowest + count - 1;
+            Combine(names.back(), static_cast<uint32_t>(names.size() - 1 - highest),
+                    static_cast<uint32_t>(count));
+            ExpectContents(names.back(), &model);  // the upper links are still there
+            for (size_t i = lowest + 1; i <= highest; i++) {
+                EXPECT_DISK_OK(DiskLib_Unlink(Path(names[i]).c_str(), ring));
+            }
+            if (highest + 1 < names.size()) {
+                NameParent(names[highest + 1], names[lowest]);
+            }
+            names.erase(names.begin() + lowest + 1, names.begin() + highest + 1);
+            ExpectContents(names.back(), &model);
+            if (HasFailure()) {
+                return;
+            }
+        }
+    }
+}
+
+TEST_F(CombineTest, AStoppedCombineGoesOn) {
+    DiskModel model(capacity, 7);
+    BuildChain({"base", "middle"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+    DiskLibHandle disk = OpenChain("middle");
+    ASSERT_DISK_OK(CreateChild(disk, "top"));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("base");
+    ASSERT_DISK_OK(CreateChild(disk, "sibling"));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("top");
+    model.WriteRandomly(disk, 30);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+
+    // Stops after two chunks.
+    struct Steps {
+        DiskLibHandle disk;
+        int left;
+        std::atomic<int> result;
+    } steps = {nullptr, 2, -1};
+    const auto chunkDone = [](void* data, DiskLibError) {
+        auto* s = static_cast<Steps*>(data);
+        s->left--;
+        EXPECT_EQ(s->left > 0 ? DiskLib_CombineNextChunk(s->disk) : DiskLib_CombineCancel(s->disk),
+                  s->left > 0 ? DISKLIB_ASYNC : DISKLIB_SUCCESS);
+    };
+    const auto done = [](void* data, DiskLibError error) {
+        auto* s = static_cast<Steps*>(data);
+        s->result = static_cast<int>(error);
+        s->result.notify_all();
+    };
+    steps.disk = disk = OpenChain("top", forCombine);
+    ASSERT_NE(disk, nullptr);
+    ASSERT_EQ(DiskLib_Combine(disk, 0, 3, nullptr, nullptr, done, &steps, chunkDone, &steps),
+              DISKLIB_ASYNC);
+    steps.result.wait(-1);
+    EXPECT_EQ(steps.result, static_cast<int>(DISKLIB_CANCELLED));
+    EXPECT_EQ(DiskLib_CombineNextChunk(disk), DISKLIB_INVAL);
+    char* sector = nullptr;
+    EXPECT_DISK_OK(DiskLib_DBGet(disk, "resumeConsolidateSector", &sector));
+    EXPECT_STREQ(sector, "2560");
+    free(sector);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    // The base has changed under its other child.
+    EXPECT_EQ(DiskLib_Open(Path("sibling").c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &disk),
+              DISKLIB_CID_MISMATCH);
+
+    // The progress starts where the first attempt ended. It is stopped once more.
+    std::vector<uint64_t> reports;
+    const auto progress = [](void* data, uint64_t sectorsDone, uint64_t) {
+        auto* list = static_cast<std::vector<uint64_t>*>(data);
+        list->push_back(sectorsDone);
+        return sectorsDone < capacity / 2;
+    };
+    disk = OpenChain("top", forCombine);
+    EXPECT_EQ(DiskLib_SyncCombine(disk, 0, 3, progress, &reports), DISKLIB_CANCELLED);
+    ASSERT_FALSE(reports.empty());
+    EXPECT_EQ(reports.front(), 2560);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    // What was written since must not be skipped.
+    disk = OpenChain("top");
+    model.WriteRandomly(disk, 5);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    Combine("top", 0, 3);
+    ExpectContents("base", &model);
+}
+
+TEST_F(CombineTest, ChunksDoneInStepsAreTheWholeDisk) {
+    DiskModel model(capacity, 8);
+    BuildChain({"base", "top"}, DISKLIB_CREATE_MONOLITHIC_FLAT, &model);
+    struct Steps {
+        DiskLibHandle disk;
+        int chunks;
+        std::atomic<int> result;
+    } steps = {OpenChain("top", forCombine), 1, -1};
+    ASSERT_EQ(DiskLib_Combine(
+                  steps.disk, 0, 2, nullptr, nullptr,
+                  [](void* data, DiskLibError error) {
+                      auto* s = static_cast<Steps*>(data);
+                      EXPECT_DISK_OK(DiskLib_Close(s->disk));  // allowed from here
+                      s->result = static_cast<int>(error);
+                      s->result.notify_all();
+                  },
+                  &steps,
+                  [](void* data, DiskLibError) {
+                      auto* s = static_cast<Steps*>(data);
+                      s->chunks++;
+                      EXPECT_EQ(DiskLib_CombineNextChunk(s->disk), DISKLIB_ASYNC);
+                  },
+                  &steps),
+              DISKLIB_ASYNC);
+    steps.result.wait(-1);
+    EXPECT_EQ(steps.result, static_cast<int>(DISKLIB_SUCCESS));
+    EXPECT_EQ(steps.chunks, (capacity + 1279) / 1280);
+    ExpectContents("base", &model);
+}
+
+TEST_F(CombineTest, WhatCannotWorkIsRefused) {
+    DiskModel model(capacity, 9);
+    BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+    DiskLibHandle disk = OpenChain("top");
+    EXPECT_EQ(DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr), DISKLIB_RDONLY);
+    uint64_t bytes = 0;
+    EXPECT_EQ(DiskLib_SpaceNeededForCombine(disk, 3, 0, false, nullptr, nullptr, &bytes),
+              DISKLIB_INVAL);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("top", forCombine);
+    const struct {
+        uint32_t first;
+        uint32_t count;
+    } ranges[] = {{0, 0}, {0, 1}, {0, 4}, {2, 2}, {UINT32_MAX, 2}, {2, UINT32_MAX}};
+    for (const auto& range : ranges) {
+        EXPECT_EQ(DiskLib_SyncCombine(disk, range.first, range.count, nullptr, nullptr),
+                  DISKLIB_INVAL);
+        EXPECT_EQ(DiskLib_FixDescriptorAfterCombine(disk, range.first, range.count), DISKLIB_INVAL);
+    }
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+}  // namespace
