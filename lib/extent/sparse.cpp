@@ -43,6 +43,7 @@ uint64_t EmbeddedDescriptorOffset(const DiskLibExtentCreateParam* param) {
 }
 
 DiskLibError GetInfo(Extent* base, ExtentInfo** info) {
+    const SparseVisit visit(base);
     const SparseExtent* extent = SparseOf(base);
     ObjExtParams* objParams = nullptr;
     const ObjLibError error = ObjLib_GetExtParams(extent->path.c_str(), 0, &objParams);
@@ -71,6 +72,7 @@ DiskLibError SetInfo(Extent* base, const ExtentInfo* info) {
 }
 
 DiskLibError GetLegacyInfo(Extent* base, DiskLibLegacyInfo** info) {
+    const SparseVisit visit(base);
     const SparseLegacyHeader* header = SparseOf(base)->legacy.get();
     if (header == nullptr) {
         return DISKLIB_INVAL;
@@ -119,6 +121,7 @@ DiskLibError GetLegacyInfo(Extent* base, DiskLibLegacyInfo** info) {
 }
 
 DiskLibError SetLegacyInfo(Extent* base, const DiskLibLegacyInfo* info) {
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     SparseLegacyHeader* header = extent->legacy.get();
     const DiskLibAdapterType adapter = info->adapterType;
@@ -155,8 +158,8 @@ bool HasDeferredWrites(const SparseExtent* extent) {
 
 bool Wait(Extent* base) {
     SparseExtent* extent = SparseOf(base);
-    if (extent->handle == 0) {
-        return false;
+    if (!SparseExtentEnter(extent, false)) {
+        return SparseExtentAwaitParked(extent);
     }
     bool async = false;
     if (ObjLib_IsHandleAsync(extent->handle, &async) == OBJLIB_SUCCESS && async &&
@@ -164,10 +167,13 @@ bool Wait(Extent* base) {
         SparseExtentFlushTableChanges(extent, false);
     }
     // Requests may wait for those of other threads even when the file itself is synchronous.
-    return SparseExtentAwaitChange(extent);
+    const bool waited = extent->handle != 0 && SparseExtentAwaitChange(extent);
+    SparseExtentLeave(extent);
+    return waited;
 }
 
 DiskLibError SetPerformanceHint(Extent* base, uint32_t hint) {
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     if (extent->handle == 0) {
         return DISKLIB_INVAL;
@@ -192,13 +198,18 @@ DiskLibError SetPerformanceHint(Extent* base, uint32_t hint) {
 
 void Periodic(Extent* base) {
     SparseExtent* extent = SparseOf(base);
+    if (!SparseExtentEnter(extent, false)) {
+        return;
+    }
     if (extent->handle != 0 && (extent->tables.policy == SPARSE_WRITE_PERIODICALLY ||
                                 extent->redundantTables.policy == SPARSE_WRITE_PERIODICALLY)) {
         SparseExtentFlushTableChanges(extent, false);
     }
+    SparseExtentLeave(extent);
 }
 
 DiskLibError SyncData(Extent* base) {
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     const DiskLibError error = SparseExtentFlushTableChanges(extent, true);
     return DiskLibOk(error) ? DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle)) : error;
@@ -213,6 +224,7 @@ DiskLibError GetSize(Extent* base, uint32_t, DiskLibSizeInfo* size) {
 }
 
 DiskLibError GetSpaceUsedInfo(Extent* base, ExtentSpaceUsed* used) {
+    const SparseVisit visit(base);
     const SparseExtent* extent = SparseOf(base);
     uint64_t bytes = extent->fileSize;
     if (extent->Writable() && extent->handle != 0 && extent->gt != nullptr) {
@@ -243,8 +255,8 @@ const ExtentInterface sparseExtentInterface = {
     .GetInfo = GetInfo,
     .SetInfo = SetInfo,
     .GetFragmentation = SparseExtentGetFragmentation,
-    .Defragment = DoNothingExtentDefragment,
-    .Shrink = DoNothingExtentShrink,
+    .Defragment = SparseExtentDefragment,
+    .Shrink = SparseExtentShrink,
     .GetWorkNeeded = SparseExtentGetWorkNeeded,
     .Check = SparseExtentCheck,
     .Repair = SparseExtentRepair,
@@ -254,14 +266,14 @@ const ExtentInterface sparseExtentInterface = {
     .Wait = Wait,
     .SetPerformanceHint = SetPerformanceHint,
     .Periodic = Periodic,
-    .InvalidateSectorChunks = DoNothingExtentInvalidateSectorChunks,
+    .InvalidateSectorChunks = SparseExtentInvalidateSectorChunks,
     .GetAllocatedSectorChunks = SparseExtentGetAllocatedSectorChunks,
     .DiffAllocatedSectorChunks = DoNothingExtentDiffAllocatedSectorChunks,
     .SyncData = SyncData,
     .GetSize = GetSize,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
     .CloneFileCopy = DoNothingExtentCloneFileCopy,
-    .ShrinkCancel = DoNothingExtentShrinkCancel,
+    .ShrinkCancel = SparseExtentShrinkCancel,
     .Unmap = DoNothingExtentUnmap,
     .GetUnmapInfo = DoNothingGetUnmapInfo,
 };

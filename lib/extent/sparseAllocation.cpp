@@ -51,6 +51,7 @@ DiskLibError SparseExtentGetAllocatedSectorChunks(Extent* base, uint64_t chunkSi
     if (count == 0) {
         return DISKLIB_SUCCESS;
     }
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     const SparseLayout& layout = extent->layout;
     const uint64_t end = start + count;
@@ -76,6 +77,7 @@ DiskLibError SparseExtentGetAllocatedSectorChunks(Extent* base, uint64_t chunkSi
 }
 
 DiskLibError SparseExtentGetFragmentation(Extent* base, uint32_t* fragmented, uint32_t* allocated) {
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     Counts counts;
     const DiskLibError error = Count(extent, &counts);
@@ -93,6 +95,7 @@ DiskLibError SparseExtentGetFragmentation(Extent* base, uint32_t* fragmented, ui
 }
 
 bool SparseExtentGetWorkNeeded(ExtentWork, Extent* base, uint64_t, uint64_t, uint64_t* sectors) {
+    const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
     const SparseLayout& layout = extent->layout;
     if (extent->compressor != nullptr) {

@@ -818,13 +818,31 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
 DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                              DiskLinkCompletionRecord* record, DiskCopyContext* copy,
                              uint32_t flags) {
-    Route(SparseOf(extent)->self, {link, chain, record, copy, flags}, piece);
+    const std::shared_ptr<SparseExtent> sparse = SparseOf(extent)->self;
+    const bool write = !piece->read;
+    if (!SparseExtentEnter(sparse.get(), write)) {
+        SparseExtentWaitOutside(sparse.get(), write, [=] {
+            SparseExtentRWv(extent, link, chain, piece, record, copy, flags);
+        });
+        return DISKLIB_ASYNC;
+    }
+    Route(sparse, {link, chain, record, copy, flags}, piece);
+    SparseExtentLeave(sparse.get());
     return DISKLIB_ASYNC;
 }
 
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags) {
-    Perform(std::shared_ptr(SparseOf(extent)->self), {link, chain, record, nullptr, flags},
-            IOV_Duplicate(piece));
+    const std::shared_ptr<SparseExtent> sparse = SparseOf(extent)->self;
+    const bool write = !piece->read;
+    if (!SparseExtentEnter(sparse.get(), write)) {
+        SparseExtentWaitOutside(sparse.get(), write, [=, own = IOV_Duplicate(piece)] {
+            SparseExtentDoRWv(extent, link, chain, own, record, flags);
+            IOV_Free(own);
+        });
+        return DISKLIB_ASYNC;
+    }
+    Perform(sparse, {link, chain, record, nullptr, flags}, IOV_Duplicate(piece));
+    SparseExtentLeave(sparse.get());
     return DISKLIB_ASYNC;
 }

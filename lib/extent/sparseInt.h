@@ -71,8 +71,21 @@ struct SparseBusySpan {
     std::vector<Waiter> waiters;
 };
 
+// Who has to wait while data of an extent moves.
+enum SparseGate : uint32_t {
+    SPARSE_GATE_OPEN = 0,
+    SPARSE_GATE_READS_ONLY = 1,
+    SPARSE_GATE_SHUT = 2,
+};
+
+struct SparseOutsider {
+    bool write;
+    std::function<void()> request;
+};
+
 struct SparseExtent : Extent {
     std::string path;
+    std::string ioManager;  // that the host asked for
     std::string directory;  // the descriptor's
     ObjHandle handle;       // 0: closed
     CryptoSectorCipherCtx* cipher;
@@ -99,7 +112,11 @@ struct SparseExtent : Extent {
     // Requests that wait for the work of others: until that work has served them, nothing of them
     // is in the object layer's hands.
     size_t parked;
-    std::condition_variable changed;  // when `parked` falls
+    std::condition_variable changed;  // when `parked` falls, and with the gate
+
+    std::atomic<uint32_t> gate;           // SparseGate
+    std::atomic<uint32_t> visitors;       // calls that have come in
+    std::vector<SparseOutsider> outside;  // requests that the gate keeps out, counted as parked
 
     std::shared_ptr<SparseExtent> self;  // until Close; work in flight has references of its own
 
@@ -139,6 +156,8 @@ DiskLibError SparseExtentOpen(const ExtentOpenParams* params, const char* text,
                               const char* directory, CryptoSectorCipherCtx* cipher,
                               Extent** extent);
 DiskLibError SparseExtentClose(Extent* extent);
+// Ends the file behind its last grain and says in the header that all is well.
+DiskLibError SparseExtentFinishFile(SparseExtent* extent);
 DiskLibError SparseExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
 DiskLibError SparseExtentRepair(Extent* extent, void* results);
 void SparseExtentCheckResultsFree(void* results);
@@ -170,6 +189,23 @@ DiskLibError SparseExtentGetFragmentation(Extent* extent, uint32_t* fragmented,
 bool SparseExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
                                uint64_t argument2, uint64_t* sectors);
 
+// --- Moving data (sparseCompaction.cpp, sparseCopying.cpp)
+//
+// Writes wait until it is over, reads only while files or places change hands.
+
+DiskLibError SparseExtentInvalidateSectorChunks(Extent* extent, uint64_t chunkSize,
+                                                DiskLibProgressRecord* progress,
+                                                const BitVector* chunks);
+// Drops grains of zeros and fills their room with the last ones.
+DiskLibError SparseExtentShrinkInPlace(SparseExtent* extent, DiskLibProgressRecord* progress);
+DiskLibError SparseExtentDefragment(Extent* extent, DiskLinkCompletionRecord* record,
+                                    DiskLibProgressRecord* progress,
+                                    const char* alternateDirectory);
+DiskLibError SparseExtentShrink(Extent* extent, DiskLinkCompletionRecord* record,
+                                DiskLibProgressRecord* progress, bool hasParent, uint32_t mode,
+                                const char* alternateDirectory);
+DiskLibError SparseExtentShrinkCancel(Extent* extent, DiskLinkCompletionRecord* record);
+
 // --- Upkeep of the tables (sparseTables.cpp)
 
 void SparseExtentInitTables(SparseExtent* extent);
@@ -184,6 +220,28 @@ void SparseExtentWriteGT(SparseExtent* extent, uint32_t gdIndex, bool atOnce,
 // Starts writing every changed table, and with `wait` returns when all are on disk.
 DiskLibError SparseExtentFlushTableChanges(SparseExtent* extent, bool wait);
 
+// --- The gate (sparseGate.cpp)
+
+// A request comes in before it touches anything of the extent, or waits outside. Its call leaves in
+// the end; what it has set in motion may go on.
+bool SparseExtentEnter(SparseExtent* extent, bool write);
+void SparseExtentLeave(SparseExtent* extent);
+void SparseExtentWaitOutside(SparseExtent* extent, bool write, std::function<void()> request);
+// When this has shut the gate, nothing of the extent is in use: only the caller changes it.
+void SparseExtentSetGate(SparseExtent* extent, SparseGate gate);
+
+// For calls that aren't requests: waits for the gate.
+class SparseVisit {
+public:
+    explicit SparseVisit(Extent* extent);
+    ~SparseVisit();
+    SparseVisit(const SparseVisit&) = delete;
+    SparseVisit& operator=(const SparseVisit&) = delete;
+
+private:
+    SparseExtent* extent;
+};
+
 // --- Waiting
 
 // Runs work at once, or when this thread is running such work already, after that: requests that
@@ -192,3 +250,4 @@ void SparseExtentRunSoon(std::function<void()> work);
 void SparseExtentUnpark(SparseExtent* extent, size_t count);
 // Waits until something in flight may have changed; FALSE when there is nothing.
 bool SparseExtentAwaitChange(SparseExtent* extent);
+bool SparseExtentAwaitParked(SparseExtent* extent);  // the same for parked requests alone

@@ -372,8 +372,59 @@ DiskLibError Release(SparseExtent* extent) {
     return DiskLib_MakeErrorFromObj(error);
 }
 
-// Ends the file behind its last grain and says in the header that all is well.
-DiskLibError FinishFile(SparseExtent* extent) {
+}  // namespace
+
+DiskLibError SparseExtentOpen(const ExtentOpenParams* params, const char* text,
+                              const char* directory, CryptoSectorCipherCtx* cipher,
+                              Extent** extent) {
+    const char* first = text == nullptr ? nullptr : strchr(text, '"');
+    const char* last = first == nullptr ? nullptr : strrchr(text, '"');
+    if (last == first) {
+        Log("DISKLIB-SPARSE: \"%s\" : failed to %s (%d): %s\n", text == nullptr ? "" : text,
+            "parse", DISKLIB_INVALIDDISK,
+            first == nullptr ? "Failed to parse first quote in extent line."
+                             : "Failed to parse last quote in extent line.");
+        return DISKLIB_INVALIDDISK;
+    }
+    std::string path(first + 1, last);
+    if (path[0] != '/' && directory != nullptr && directory[0] != '\0' &&
+        ObjLib_IsFile(path.c_str())) {
+        path = std::string(directory) + "/" + path;
+    }
+    const auto Fail = [&](const Failure& failure) {
+        Log("DISKLIB-SPARSE: \"%s\" : failed to %s (%d): %s\n", path.c_str(), "open", failure.error,
+            failure.reason);
+        return failure.error;
+    };
+    ObjHandle handle = 0;
+    const ObjLibError error = OpenFile(params, path.c_str(), directory, &handle);
+    if (error != OBJLIB_SUCCESS) {
+        DiskLibSetLastBrokenFile(path.c_str());
+        return Fail({DiskLib_MakeErrorFromObj(error), "ObjLib_Open failed"});
+    }
+
+    const auto sparse = std::make_shared<SparseExtent>();
+    sparse->self = sparse;
+    sparse->interface = &sparseExtentInterface;
+    sparse->params = *params;
+    if (params->ioMgrName != nullptr) {
+        sparse->ioManager = params->ioMgrName;
+        sparse->params.ioMgrName = sparse->ioManager.c_str();
+    }
+    sparse->path = path;
+    sparse->directory = directory == nullptr ? "" : directory;
+    sparse->handle = handle;
+    sparse->cipher = CryptoSector_CipherCtxGrab(cipher);
+    sparse->isGarn = strcmp(last + 1, "garnSparse") == 0;
+    if (const Failure failure = Load(sparse.get())) {
+        Release(sparse.get());
+        return Fail(failure);
+    }
+    *extent = sparse.get();
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError SparseExtentFinishFile(SparseExtent* extent) {
     DiskLibError error = DISKLIB_SUCCESS;
     uint64_t end = extent->endOfFile;
     if (extent->markerDue) {
@@ -410,54 +461,6 @@ DiskLibError FinishFile(SparseExtent* extent) {
     return error;
 }
 
-}  // namespace
-
-DiskLibError SparseExtentOpen(const ExtentOpenParams* params, const char* text,
-                              const char* directory, CryptoSectorCipherCtx* cipher,
-                              Extent** extent) {
-    const char* first = text == nullptr ? nullptr : strchr(text, '"');
-    const char* last = first == nullptr ? nullptr : strrchr(text, '"');
-    if (last == first) {
-        Log("DISKLIB-SPARSE: \"%s\" : failed to %s (%d): %s\n", text == nullptr ? "" : text,
-            "parse", DISKLIB_INVALIDDISK,
-            first == nullptr ? "Failed to parse first quote in extent line."
-                             : "Failed to parse last quote in extent line.");
-        return DISKLIB_INVALIDDISK;
-    }
-    std::string path(first + 1, last);
-    if (path[0] != '/' && directory != nullptr && directory[0] != '\0' &&
-        ObjLib_IsFile(path.c_str())) {
-        path = std::string(directory) + "/" + path;
-    }
-    const auto Fail = [&](const Failure& failure) {
-        Log("DISKLIB-SPARSE: \"%s\" : failed to %s (%d): %s\n", path.c_str(), "open", failure.error,
-            failure.reason);
-        return failure.error;
-    };
-    ObjHandle handle = 0;
-    const ObjLibError error = OpenFile(params, path.c_str(), directory, &handle);
-    if (error != OBJLIB_SUCCESS) {
-        DiskLibSetLastBrokenFile(path.c_str());
-        return Fail({DiskLib_MakeErrorFromObj(error), "ObjLib_Open failed"});
-    }
-
-    const auto sparse = std::make_shared<SparseExtent>();
-    sparse->self = sparse;
-    sparse->interface = &sparseExtentInterface;
-    sparse->params = *params;
-    sparse->path = path;
-    sparse->directory = directory == nullptr ? "" : directory;
-    sparse->handle = handle;
-    sparse->cipher = CryptoSector_CipherCtxGrab(cipher);
-    sparse->isGarn = strcmp(last + 1, "garnSparse") == 0;
-    if (const Failure failure = Load(sparse.get())) {
-        Release(sparse.get());
-        return Fail(failure);
-    }
-    *extent = sparse.get();
-    return DISKLIB_SUCCESS;
-}
-
 DiskLibError SparseExtentClose(Extent* base) {
     SparseExtent* extent = SparseOf(base);
     const std::shared_ptr<SparseExtent> keep = extent->self;
@@ -467,7 +470,7 @@ DiskLibError SparseExtentClose(Extent* base) {
         while (SparseExtentAwaitChange(extent)) {
         }
         if (DiskLibOk(error) && extent->Writable()) {
-            error = FinishFile(extent);
+            error = SparseExtentFinishFile(extent);
         }
         if (extent->Writable() || diskLibMiscOptions.sparseCheckOnClose) {
             DiskLibCheckResults summary = {};
@@ -511,6 +514,7 @@ DiskLibError SparseExtentCheckInternal(SparseExtent* extent, bool quick,
 }
 
 DiskLibError SparseExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results) {
+    const SparseVisit visit(extent);
     SparseExtent* sparse = SparseOf(extent);
     const DiskLibError error = SparseExtentFlushTableChanges(sparse, true);
     return DiskLibOk(error) ? SparseExtentCheckInternal(sparse, false, summary, results) : error;

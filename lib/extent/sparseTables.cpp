@@ -210,9 +210,10 @@ void SparseExtentUnpark(SparseExtent* extent, size_t count) {
 }
 
 bool SparseExtentAwaitChange(SparseExtent* extent) {
-    if (ObjLib_Wait(extent->handle, 0, 0) != 0) {
-        return true;
-    }
+    return ObjLib_Wait(extent->handle, 0, 0) != 0 || SparseExtentAwaitParked(extent);
+}
+
+bool SparseExtentAwaitParked(SparseExtent* extent) {
     std::unique_lock lock(extent->lock);
     if (extent->parked == 0) {
         return false;

@@ -209,4 +209,6 @@ void SparseUtil_DumpLegacyHeader(const char* name, const SparseLegacyHeader* hea
 void SparseUtil_DumpGD(const uint32_t* entries, uint32_t count);
 void SparseUtil_DumpGT(uint32_t gdIndex, uint32_t sector, const uint32_t* entries, uint32_t count);
 void SparseUtil_DumpExtent(const SparseExtent* extent);  // nothing
+// Prints the counters of sparse extents, of which there are none. Returns 0.
+int sparse_StatsLog(uint32_t id, void (*print)(const char* format, ...), ...);
 }

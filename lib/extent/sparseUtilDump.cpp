@@ -91,4 +91,8 @@ void SparseUtil_DumpGT(uint32_t gdIndex, uint32_t sector, const uint32_t* entrie
     DumpEntries(entries, count);
 }
 
+int sparse_StatsLog(uint32_t, void (*)(const char* format, ...), ...) {
+    return 0;
+}
+
 void SparseUtil_DumpExtent(const SparseExtent*) {}
