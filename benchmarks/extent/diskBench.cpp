@@ -1,4 +1,4 @@
-// Sparse disks beside the plain file that holds the same bytes, and streams beside zlib alone.
+// Disks beside the plain file that holds the same bytes, and streams beside zlib alone.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <stdlib.h>
@@ -60,12 +60,13 @@ std::vector<char> Contents(size_t size) {
     return data;
 }
 
+// A disk that holds data everywhere, and a file with the same.
 struct Pair {
     Folder folder;
-    DiskLibHandle disk = Make(folder, DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskLibHandle disk;
     int file = open((folder / "plain").c_str(), O_RDWR | O_CREAT, 0600);
 
-    Pair() {
+    explicit Pair(DiskLibCreateType type) : disk(Make(folder, type)) {
         const std::vector<char> data = Contents(1 << 20);
         for (size_t at = 0; at < diskSize; at += data.size()) {
             DiskLib_Write(disk, at / sectorSize, data.size() / sectorSize, data.data(), nullptr,
@@ -81,45 +82,63 @@ struct Pair {
     }
 };
 
+// Large pieces come one after the other, small ones from all over the disk.
 template <typename Access>
-void AllOver(benchmark::State& state, Access access) {
-    static Pair pair;
+void Transfer(benchmark::State& state, Access access) {
     const auto size = static_cast<size_t>(state.range(0));
+    const bool sequential = size >= 1 << 20;
     std::vector<char> buffer = Contents(size);
     uint64_t place = 1;
     for (auto _ : state) {
-        place = place * 6364136223846793005 + 1442695040888963407;
-        access(pair, buffer.data(), size, (place >> 33) % (diskSize / size) * size);
+        place = sequential ? place + 1 : place * 6364136223846793005 + 1442695040888963407;
+        access(buffer.data(), size, (place >> (sequential ? 0 : 33)) % (diskSize / size) * size);
     }
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * size));
 }
 
-void Read_Sparse(benchmark::State& state) {
-    AllOver(state, [](const Pair& pair, char* buffer, size_t size, uint64_t at) {
+template <DiskLibCreateType type>
+const Pair& PairOf() {
+    static const Pair pair(type);
+    return pair;
+}
+
+template <DiskLibCreateType type>
+void ReadDisk(benchmark::State& state) {
+    Transfer(state, [disk = PairOf<type>().disk](char* buffer, size_t size, uint64_t at) {
         benchmark::DoNotOptimize(
-            DiskLib_Read(pair.disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
+            DiskLib_Read(disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
     });
 }
-void Read_File(benchmark::State& state) {
-    AllOver(state, [](const Pair& pair, char* buffer, size_t size, uint64_t at) {
-        benchmark::DoNotOptimize(pread(pair.file, buffer, size, static_cast<off_t>(at)));
+template <DiskLibCreateType type>
+void ReadFile(benchmark::State& state) {
+    Transfer(state, [file = PairOf<type>().file](char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(pread(file, buffer, size, static_cast<off_t>(at)));
     });
 }
-void Write_Sparse(benchmark::State& state) {
-    AllOver(state, [](const Pair& pair, const char* buffer, size_t size, uint64_t at) {
+template <DiskLibCreateType type>
+void WriteDisk(benchmark::State& state) {
+    Transfer(state, [disk = PairOf<type>().disk](const char* buffer, size_t size, uint64_t at) {
         benchmark::DoNotOptimize(
-            DiskLib_Write(pair.disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
+            DiskLib_Write(disk, at / sectorSize, size / sectorSize, buffer, nullptr, nullptr));
     });
 }
-void Write_File(benchmark::State& state) {
-    AllOver(state, [](const Pair& pair, const char* buffer, size_t size, uint64_t at) {
-        benchmark::DoNotOptimize(pwrite(pair.file, buffer, size, static_cast<off_t>(at)));
+template <DiskLibCreateType type>
+void WriteFile(benchmark::State& state) {
+    Transfer(state, [file = PairOf<type>().file](const char* buffer, size_t size, uint64_t at) {
+        benchmark::DoNotOptimize(pwrite(file, buffer, size, static_cast<off_t>(at)));
     });
 }
-BENCHMARK(Read_Sparse)->Arg(4096)->Arg(65536);
-BENCHMARK(Read_File)->Arg(4096)->Arg(65536);
-BENCHMARK(Write_Sparse)->Arg(4096)->Arg(65536);
-BENCHMARK(Write_File)->Arg(4096)->Arg(65536);
+
+constexpr DiskLibCreateType flat = DISKLIB_CREATE_MONOLITHIC_FLAT;
+constexpr DiskLibCreateType sparse = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+BENCHMARK(ReadDisk<flat>)->Arg(4096)->Arg(1 << 20);
+BENCHMARK(ReadFile<flat>)->Arg(4096)->Arg(1 << 20);
+BENCHMARK(WriteDisk<flat>)->Arg(4096)->Arg(1 << 20);
+BENCHMARK(WriteFile<flat>)->Arg(4096)->Arg(1 << 20);
+BENCHMARK(ReadDisk<sparse>)->Arg(4096)->Arg(65536);
+BENCHMARK(ReadFile<sparse>)->Arg(4096)->Arg(65536);
+BENCHMARK(WriteDisk<sparse>)->Arg(4096)->Arg(65536);
+BENCHMARK(WriteFile<sparse>)->Arg(4096)->Arg(65536);
 
 constexpr size_t streamSize = 32 << 20;
 constexpr size_t grainSize = 65536;
