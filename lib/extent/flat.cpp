@@ -26,7 +26,8 @@ constexpr char escapeCharacter = '|';
 constexpr uint64_t largestFile = INT64_MAX;
 
 struct FlatExtent : Extent {
-    ObjHandle handle;  // 0: opened without I/O
+    ObjHandle handle;   // 0: opened without I/O
+    bool asynchronous;  // the handle's requests may be done by others
     CryptoSectorCipherCtx* cipher;
     std::string path;
     std::string directory;  // of the descriptor
@@ -198,6 +199,7 @@ DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* 
     if (!DiskLibOk(error)) {
         return error;
     }
+    ObjLib_IsHandleAsync(extent->handle, &extent->asynchronous);
     *result = extent.release();
     return DISKLIB_SUCCESS;
 }
@@ -217,25 +219,39 @@ DiskLibError Close(Extent* base) {
 
 // --- Reading and writing
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                    flags);
-}
-
 DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
                    DiskLinkCompletionRecord* record, uint32_t) {
     const FlatExtent* extent = Flat(base);
-    auto* param = DiskLinkAllocSafeQueueParam(record, piece->numBytes);
     const uint64_t bytes = piece->numBytes;
+    const uint64_t offset = (extent->offset + piece->startSector) * DISKLIB_SECTOR_SIZE;
     // The cipher goes by the sector of the disk, so that the data may lie anywhere in the file.
+    const uint64_t cipherSector = extent->params.startSector + piece->startSector;
+    if (!extent->asynchronous) {
+        const ObjLibError error =
+            CryptoSectorCipherCtxRWv(extent->cipher, extent->handle, piece->entries,
+                                     piece->numEntries, !piece->read, offset, bytes, nullptr,
+                                     nullptr, cipherSector);
+        DiskLinkCompletionRecordUpdate(record, bytes, DiskLib_MakeErrorFromObj(error));
+        return DISKLIB_ASYNC;
+    }
+    auto* param = DiskLinkAllocSafeQueueParam(record, bytes);
     const ObjLibError error = CryptoSectorCipherCtxRWv(
-        extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read,
-        (extent->offset + piece->startSector) * DISKLIB_SECTOR_SIZE, bytes, DiskLinkSafeQueueDone,
-        param, extent->params.startSector + piece->startSector);
+        extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read, offset,
+        bytes, DiskLinkSafeQueueDone, param, cipherSector);
     if (error != OBJLIB_QUEUED) {
         DiskLinkSafeQueueDone(param, 0, error == OBJLIB_SUCCESS ? bytes : 0, error);
     }
+    return DISKLIB_ASYNC;
+}
+
+DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
+    if (copy != nullptr) {
+        return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
+                                        flags);
+    }
+    DoRWv(extent, link, chain, piece, record, flags);
+    IOV_Free(piece);
     return DISKLIB_ASYNC;
 }
 
