@@ -95,10 +95,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         DISKLIB_LOG(logError, "DSCPTR", "Invalid disk open flags (0x%x)", openFlags);
         return DISKLIB_INVAL;
     }
-    char* text = nullptr;
-    File_GetPathName(descriptor->fileName, &text, nullptr);
-    const Owned<char> folder(text);
-    const char* directory = *folder != '\0' ? folder.get() : ".";
+    const std::string directory = ExtentDirectoryOf(descriptor->fileName);
     // The descriptor's lock covers its extents.
     const DiskLibOpenFlags extentFlags = HostType_OSIsMlb() ? openFlags : openFlags & ~OPEN_LOCK;
 
@@ -123,7 +120,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         const ExtentOpenParams params = {extentFlags, line.access, start, line.size,
                                          line.type,   ioMgrName,   0,     linkWord};
         Extent* extent = nullptr;
-        error = OpenExtent(descriptor, line, params, directory, &extent);
+        error = OpenExtent(descriptor, line, params, directory.c_str(), &extent);
         if (!DiskLibOk(error)) {
             break;
         }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "disk/diskLibCreateParam.h"
 #include "disk/diskLibProgressInt.h"
@@ -216,6 +217,11 @@ extern const ExtentInterface zeroExtentInterface;
 const ExtentInterface* ExtentGetInterface(ExtentType type);
 
 void ExtentInfoFree(ExtentInfo* info);
+
+// The folder of a descriptor in the form that Open takes, never empty.
+std::string ExtentDirectoryOf(const char* descriptorPath);
+// A file as an extent's line names it: without the folder when that is the descriptor's.
+std::string ExtentNameInLine(const char* path, const char* directory);
 
 // The shared answers of types without an operation of their own, one for each slot.
 extern "C" {

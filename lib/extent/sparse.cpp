@@ -14,27 +14,18 @@ namespace {
 
 constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
 
-// A file beside its descriptor is known by its name alone.
-std::string NameFrom(const char* directory, const char* path) {
-    char* pathDirectory = nullptr;
-    char* base = nullptr;
-    File_GetPathName(path, &pathDirectory, &base);
-    const Owned<char> ownedDirectory(pathDirectory);
-    const Owned<char> ownedBase(base);
-    return directory != nullptr && strcmp(pathDirectory, directory) == 0 ? base : path;
-}
-
 DiskLibError WriteDescriptorLine(const DiskLibExtentCreateParam* param, const char* directory,
                                  char** line) {
     *line = Str_SafeAsprintf(nullptr, "SPARSE \"%s\"\n",
-                             NameFrom(directory, param->backingFile).c_str());
+                             ExtentNameInLine(param->backingFile, directory).c_str());
     return DISKLIB_SUCCESS;
 }
 
 char* GetExtentLine(Extent* base) {
     const SparseExtent* extent = SparseOf(base);
-    return Str_SafeAsprintf(nullptr, "\"%s\"",
-                            NameFrom(extent->directory.c_str(), extent->path.c_str()).c_str());
+    return Str_SafeAsprintf(
+        nullptr, "\"%s\"",
+        ExtentNameInLine(extent->path.c_str(), extent->directory.c_str()).c_str());
 }
 
 uint64_t EmbeddedDescriptorOffset(const DiskLibExtentCreateParam* param) {
@@ -67,6 +58,9 @@ DiskLibError SetInfo(Extent* base, const ExtentInfo* info) {
     SparseExtent* extent = SparseOf(base);
     if (info->fileName != nullptr && extent->path != info->fileName) {
         extent->path = info->fileName;
+    }
+    if (info->descriptorPath != nullptr) {
+        extent->directory = ExtentDirectoryOf(info->descriptorPath);
     }
     return DISKLIB_SUCCESS;
 }
