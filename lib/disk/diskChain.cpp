@@ -156,8 +156,13 @@ DiskLibError OpenLinks(const DiskLibOpenParam* request, const char* logName, Dis
     return DISKLIB_SUCCESS;
 }
 
-// Lets the vector write zeros: over the library's one page of them, however long it is.
-void PointAtZeros(IOVector* vector) {
+bool IsZeros(const IOVector* vector) {
+    return vector->entries[0].iov_base == reinterpret_cast<void*>(iovNoData) || IOV_IsZero(vector);
+}
+
+}  // namespace
+
+void DiskLibPointAtZeros(IOVector* vector) {
     const uint64_t count = (vector->numBytes + diskLibZeroBufferSize - 1) / diskLibZeroBufferSize;
     if (vector->numEntries < count) {
         free(vector->ownedEntries);
@@ -173,12 +178,6 @@ void PointAtZeros(IOVector* vector) {
         left -= length;
     }
 }
-
-bool IsZeros(const IOVector* vector) {
-    return vector->entries[0].iov_base == reinterpret_cast<void*>(iovNoData) || IOV_IsZero(vector);
-}
-
-}  // namespace
 
 DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) {
     const Owned<char> logName(DiskLibSanitizeFileName(request->fileName));
@@ -270,7 +269,7 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
             IOV_Free(piece);
             return DISKLIB_ASYNC;
         }
-        PointAtZeros(piece);
+        DiskLibPointAtZeros(piece);
     }
     const DiskLibError error =
         DiskLinkExtentDoRWvRebased(link, chain, extent, piece, record, flags);

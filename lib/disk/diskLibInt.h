@@ -59,6 +59,8 @@ struct DiskLibRestorePolicyCtx {
 // 2 MiB that read as zeros, while the library is started.
 constexpr size_t diskLibZeroBufferSize = 0x200000;
 extern const void* diskLibZeroBuffer;
+// Lets a vector write zeros: over this one stretch of them, however long it is.
+void DiskLibPointAtZeros(IOVector* vector);
 
 // One entry of the log in the form of this library: the component as it is written, with its
 // blanks ("LIB   ", "LINK  ", "CHAIN "), then the function, then the text.

@@ -1,191 +1,240 @@
 #include "extent/cryptoSectorIOInt.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <vector>
 
+#include "base/owned.h"
 #include "base/verify.h"
 
 namespace {
 
-constexpr size_t bufferAlignment = 4096;
+constexpr size_t bufferAlignment = 4096;  // for files opened unbuffered
 
-// Hands out the caller's data in sectors.
+// Hands out a caller's data in sectors, from a byte offset up to the request's length, which the
+// entries may exceed.
 class Sectors {
 public:
-    explicit Sectors(const std::vector<struct iovec>* vector) : entries(vector) {}
+    Sectors(const struct iovec* first, uint64_t length, uint64_t start = 0)
+        : entry(first), offset(start), left(length - start) {}
 
-    // The next sector where it lies in one piece, else NULL: then Copy() moves it through a buffer.
+    // The next sector where it lies in one piece, else NULL: then Copy moves it through a buffer.
     uint8_t* Whole() {
-        Skip();
-        if (index == entries->size() || (*entries)[index].iov_len - offset < cryptoSectorSize) {
+        if (left < cryptoSectorSize) {
             return nullptr;
         }
-        uint8_t* piece = static_cast<uint8_t*>((*entries)[index].iov_base) + offset;
-        offset += cryptoSectorSize;
-        return piece;
+        SkipUsedEntries();
+        return entry->iov_len - offset < cryptoSectorSize ? nullptr : Take(cryptoSectorSize);
     }
 
-    // Copies up to a sector between the caller's data and the buffer; the number of bytes.
-    size_t Copy(uint8_t* buffer, bool toBuffer) {
-        size_t done = 0;
-        for (Skip(); done < cryptoSectorSize && index < entries->size(); Skip()) {
-            uint8_t* data = static_cast<uint8_t*>((*entries)[index].iov_base) + offset;
-            const size_t count =
-                std::min(cryptoSectorSize - done, (*entries)[index].iov_len - offset);
-            memcpy(toBuffer ? buffer + done : data, toBuffer ? data : buffer + done, count);
-            done += count;
-            offset += count;
+    // Copies what is left of the next sector between the caller's data and the buffer.
+    void Copy(uint8_t* buffer, bool toBuffer) {
+        for (size_t rest = std::min<uint64_t>(cryptoSectorSize, left); rest > 0;) {
+            SkipUsedEntries();
+            const size_t count = std::min(rest, entry->iov_len - offset);
+            uint8_t* data = Take(count);
+            memcpy(toBuffer ? buffer : data, toBuffer ? data : buffer, count);
+            buffer += count;
+            rest -= count;
         }
-        return done;
     }
 
 private:
-    void Skip() {
-        while (index < entries->size() && offset == (*entries)[index].iov_len) {
-            index++;
-            offset = 0;
+    void SkipUsedEntries() {
+        while (offset >= entry->iov_len) {
+            offset -= entry->iov_len;
+            entry++;
         }
     }
-
-    const std::vector<struct iovec>* entries;
-    size_t index = 0;
-    size_t offset = 0;
-};
-
-struct FreeBuffer {
-    void operator()(void* buffer) const {
-        free(buffer);
+    uint8_t* Take(size_t count) {
+        uint8_t* data = static_cast<uint8_t*>(entry->iov_base) + offset;
+        offset += count;
+        left -= count;
+        return data;
     }
+
+    const struct iovec* entry;
+    uint64_t offset;  // in the entry, or behind it
+    uint64_t left;
 };
 
-// One request on its way, with the encrypted form of its data.
-struct EncryptedRequest {
+Owned<uint8_t> AlignedBuffer(size_t size) {
+    void* buffer = nullptr;
+    VERIFY(posix_memalign(&buffer, bufferAlignment, size) == 0);
+    return Owned<uint8_t>(static_cast<uint8_t*>(buffer));
+}
+
+// A request and the encrypted form of its data, which fills whole sectors.
+struct Request {
     CryptoSectorCipherCtx* cipher;
     ObjHandle handle;
-    uint64_t firstSector;
+    const struct iovec* entries;
     uint64_t offset;
     uint64_t length;
-    uint64_t roundedLength;
-    bool write;
-    std::vector<struct iovec> entries;
-    std::unique_ptr<uint8_t, FreeBuffer> buffer;
-    ObjCompletionFn completion;
-    void* clientData;
-    std::atomic<bool>* finished;  // of a synchronous call
-    ObjLibError* result;
+    uint64_t firstSector;
+    uint64_t wholeSectors = length / cryptoSectorSize;
+    bool hasTail = length % cryptoSectorSize != 0;  // a last sector of which only the start counts
+    uint64_t bufferLength = (wholeSectors + hasTail) * cryptoSectorSize;
+    Owned<uint8_t> buffer = AlignedBuffer(bufferLength);
 
     uint8_t* Sector(uint64_t index) const {
         return buffer.get() + index * cryptoSectorSize;
     }
+
     void Crypt(bool encrypt, uint64_t index, const void* input, void* output) const {
         const CryptoError error =
             CryptoSector_Crypt(encrypt, cipher, firstSector + index, input, output);
         VERIFY(error == CRYPTO_ERROR_SUCCESS);
     }
-};
 
-void Finish(EncryptedRequest* request, uint32_t token, uint64_t bytes, ObjLibError error) {
-    const std::unique_ptr<EncryptedRequest> owned(request);
-    bytes = std::min(bytes, request->length);
-    if (request->completion != nullptr) {
-        request->completion(request->clientData, token, bytes, error);
-    } else {
-        *request->result =
-            error == OBJLIB_SUCCESS && bytes < request->length ? OBJLIB_READ_EOF : error;
-        request->finished->store(true, std::memory_order_release);
-    }
-}
-
-void TransferDone(void* data, uint32_t token, uint64_t bytes, ObjLibError error) {
-    auto* request = static_cast<EncryptedRequest*>(data);
-    if (!request->write && error == OBJLIB_SUCCESS) {
-        Sectors sectors(&request->entries);
-        const uint64_t count = std::min(bytes, request->roundedLength) / cryptoSectorSize;
-        for (uint64_t i = 0; i < count; i++) {
-            if (uint8_t* target = sectors.Whole()) {
-                request->Crypt(false, i, request->Sector(i), target);
-            } else {
-                request->Crypt(false, i, request->Sector(i), request->Sector(i));
-                sectors.Copy(request->Sector(i), false);
+    void EncryptWholeSectors() const {
+        Sectors sectors(entries, length);
+        for (uint64_t i = 0; i < wholeSectors; i++) {
+            const uint8_t* source = sectors.Whole();
+            if (source == nullptr) {
+                sectors.Copy(Sector(i), true);
+                source = Sector(i);
             }
+            Crypt(true, i, source, Sector(i));
         }
     }
-    Finish(request, token, bytes, error);
+
+    // The last sector was read: its start is replaced, its rest kept.
+    void EncryptTail() const {
+        uint8_t* tail = Sector(wholeSectors);
+        Crypt(false, wholeSectors, tail, tail);
+        Sectors(entries, length, wholeSectors * cryptoSectorSize).Copy(tail, true);
+        Crypt(true, wholeSectors, tail, tail);
+    }
+
+    // The number of bytes that the caller got: a sector that was read in part can't be decrypted.
+    uint64_t Decrypt(uint64_t bytesRead) const {
+        const uint64_t count = std::min(bytesRead, bufferLength) / cryptoSectorSize;
+        Sectors sectors(entries, length);
+        for (uint64_t i = 0; i < count; i++) {
+            if (uint8_t* target = sectors.Whole()) {
+                Crypt(false, i, Sector(i), target);
+            } else {
+                Crypt(false, i, Sector(i), Sector(i));
+                sectors.Copy(Sector(i), false);
+            }
+        }
+        return std::min(count * cryptoSectorSize, length);
+    }
+
+    // Moves sectors between the buffer and the object.
+    ObjLibError Queue(bool write, uint64_t first, uint64_t bytes, ObjCompletionFn completion,
+                      void* clientData) const {
+        const struct iovec entry = {Sector(first), bytes};
+        const ObjIORequest io = {&entry, 1, write,      offset + first * cryptoSectorSize,
+                                 bytes,  0, completion, clientData};
+        return ObjLib_Queue(handle, &io);
+    }
+    ObjLibError QueueAll(bool write, ObjCompletionFn completion, void* clientData) const {
+        return Queue(write, 0, bufferLength, completion, clientData);
+    }
+    ObjLibError QueueTailRead(ObjCompletionFn completion, void* clientData) const {
+        return Queue(false, wholeSectors, cryptoSectorSize, completion, clientData);
+    }
+};
+
+// --- On the calling thread
+
+ObjLibError ReadNow(const Request& request) {
+    const ObjLibError error = request.QueueAll(false, nullptr, nullptr);
+    if (error == OBJLIB_SUCCESS) {
+        request.Decrypt(request.bufferLength);
+    }
+    return error;
 }
 
-void Queue(EncryptedRequest* request, uint8_t* buffer, uint64_t offset, uint64_t length, bool write,
-           ObjCompletionFn completion) {
-    const struct iovec entry = {buffer, length};
-    ObjIORequest io = {};
-    io.entries = &entry;
-    io.count = 1;
-    io.write = write;
-    io.offset = offset;
-    io.length = length;
-    io.completion = completion;
-    io.clientData = request;
-    const ObjLibError error = ObjLib_Queue(request->handle, &io);
+ObjLibError WriteNow(const Request& request) {
+    request.EncryptWholeSectors();
+    if (request.hasTail) {
+        const ObjLibError error = request.QueueTailRead(nullptr, nullptr);
+        if (error != OBJLIB_SUCCESS) {
+            return error;
+        }
+        request.EncryptTail();
+    }
+    return request.QueueAll(true, nullptr, nullptr);
+}
+
+// --- In the background
+
+// Freed when the caller's completion is called.
+struct QueuedRequest {
+    std::vector<struct iovec> entries;  // the caller's may go before the data comes
+    Request request;
+    ObjCompletionFn completion;
+    void* clientData;
+};
+
+void Finish(QueuedRequest* queued, uint32_t token, uint64_t bytes, ObjLibError error) {
+    const ObjCompletionFn completion = queued->completion;
+    void* clientData = queued->clientData;
+    bytes = std::min(bytes, queued->request.length);
+    delete queued;
+    completion(clientData, token, bytes, error);
+}
+
+void ReadDone(void* data, uint32_t token, uint64_t bytes, ObjLibError error) {
+    auto* queued = static_cast<QueuedRequest*>(data);
+    Finish(queued, token, error == OBJLIB_SUCCESS ? queued->request.Decrypt(bytes) : 0, error);
+}
+
+void WriteDone(void* data, uint32_t token, uint64_t bytes, ObjLibError error) {
+    Finish(static_cast<QueuedRequest*>(data), token, bytes, error);
+}
+
+// For requests that were refused at once, or done without a word.
+void FinishEarly(ObjLibError error, ObjCompletionFn done, QueuedRequest* queued, uint64_t bytes) {
     if (error != OBJLIB_QUEUED) {
-        completion(request, 0, error == OBJLIB_SUCCESS ? length : 0, error);
+        done(queued, 0, error == OBJLIB_SUCCESS ? bytes : 0, error);
     }
 }
 
-void WriteAll(EncryptedRequest* request) {
-    Queue(request, request->buffer.get(), request->offset, request->roundedLength, true,
-          TransferDone);
+void QueueWrite(QueuedRequest* queued) {
+    const uint64_t bytes = queued->request.bufferLength;
+    FinishEarly(queued->request.QueueAll(true, WriteDone, queued), WriteDone, queued, bytes);
 }
 
-// The last sector is only partly written: its rest was read and is kept.
 void TailRead(void* data, uint32_t token, uint64_t bytes, ObjLibError error) {
-    auto* request = static_cast<EncryptedRequest*>(data);
+    auto* queued = static_cast<QueuedRequest*>(data);
     if (error == OBJLIB_SUCCESS && bytes < cryptoSectorSize) {
         error = OBJLIB_READ_EOF;
     }
     if (error != OBJLIB_SUCCESS) {
-        Finish(request, token, 0, error);
+        Finish(queued, token, 0, error);
         return;
     }
-    const uint64_t last = request->length / cryptoSectorSize;
-    uint8_t* sector = request->Sector(last);
-    request->Crypt(false, last, sector, sector);
-    Sectors sectors(&request->entries);
-    uint8_t ignored[cryptoSectorSize];
-    for (uint64_t i = 0; i < last; i++) {
-        if (sectors.Whole() == nullptr) {
-            sectors.Copy(ignored, true);
-        }
-    }
-    sectors.Copy(sector, true);
-    request->Crypt(true, last, sector, sector);
-    WriteAll(request);
+    queued->request.EncryptTail();
+    QueueWrite(queued);
 }
 
-void Start(EncryptedRequest* request) {
-    if (!request->write) {
-        Queue(request, request->buffer.get(), request->offset, request->roundedLength, false,
-              TransferDone);
+void Start(QueuedRequest* queued, bool write) {
+    const Request& request = queued->request;
+    if (!write) {
+        const uint64_t bytes = request.bufferLength;
+        FinishEarly(request.QueueAll(false, ReadDone, queued), ReadDone, queued, bytes);
         return;
     }
-    const uint64_t whole = request->length / cryptoSectorSize;
-    Sectors sectors(&request->entries);
-    for (uint64_t i = 0; i < whole; i++) {
-        const uint8_t* source = sectors.Whole();
-        if (source == nullptr) {
-            sectors.Copy(request->Sector(i), true);
-            source = request->Sector(i);
-        }
-        request->Crypt(true, i, source, request->Sector(i));
-    }
-    if (request->length == request->roundedLength) {
-        WriteAll(request);
+    request.EncryptWholeSectors();
+    if (request.hasTail) {
+        FinishEarly(request.QueueTailRead(TailRead, queued), TailRead, queued, cryptoSectorSize);
     } else {
-        Queue(request, request->Sector(whole), request->offset + whole * cryptoSectorSize,
-              cryptoSectorSize, false, TailRead);
+        QueueWrite(queued);
     }
+}
+
+// Everything here relies on that; a request may come without data.
+bool HoldsLength(const struct iovec* entries, uint32_t count, uint64_t length) {
+    for (uint32_t i = 0; i < count && length > 0; i++) {
+        length -= std::min<uint64_t>(entries[i].iov_len, length);
+    }
+    return length == 0;
 }
 
 }  // namespace
@@ -198,31 +247,19 @@ ObjLibError CryptoSectorCipherCtxRWv(CryptoSectorCipherCtx* cipher, ObjHandle ha
         const ObjIORequest io = {entries, count, write, offset, length, 0, completion, clientData};
         return ObjLib_Queue(handle, &io);
     }
-    auto* request = new EncryptedRequest();
-    request->cipher = cipher;
-    request->handle = handle;
-    request->firstSector = firstSector;
-    request->offset = offset;
-    request->length = length;
-    request->roundedLength = (length + cryptoSectorSize - 1) / cryptoSectorSize * cryptoSectorSize;
-    request->write = write;
-    request->entries.assign(entries, entries + count);
-    void* buffer = nullptr;
-    VERIFY(posix_memalign(&buffer, bufferAlignment, request->roundedLength) == 0);
-    request->buffer.reset(static_cast<uint8_t*>(buffer));
-    request->completion = completion;
-    request->clientData = clientData;
-    if (completion != nullptr) {
-        Start(request);
-        return OBJLIB_QUEUED;
+    if (!HoldsLength(entries, count, length)) {
+        return OBJLIB_INVALID;
     }
-    ObjLibError result = OBJLIB_SUCCESS;
-    std::atomic<bool> finished = false;
-    request->result = &result;
-    request->finished = &finished;
-    Start(request);
-    while (!finished.load(std::memory_order_acquire)) {
-        ObjLib_Wait(handle, 0, 0);
+    if (completion == nullptr) {
+        const Request request = {cipher, handle, entries, offset, length, firstSector};
+        return write ? WriteNow(request) : ReadNow(request);
     }
-    return result;
+    std::vector<struct iovec> copy(entries, entries + count);
+    const struct iovec* own = copy.data();
+    Start(new QueuedRequest{std::move(copy),
+                            {cipher, handle, own, offset, length, firstSector},
+                            completion,
+                            clientData},
+          write);
+    return OBJLIB_QUEUED;
 }

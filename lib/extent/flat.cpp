@@ -16,6 +16,7 @@
 #include "disk/diskLinkInt.h"
 #include "extent/cryptoSectorIOInt.h"
 #include "extent/flatInt.h"
+#include "io/aioMgr.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "object/hostDisk.h"
@@ -129,8 +130,10 @@ DiskLibError OpenObject(FlatExtent* extent) {
     open.ioManager = manager;
     open.basePath = extent->directory.c_str();
     ObjLibError error = ObjLib_Open(&open, &extent->handle);
-    if (error != OBJLIB_SUCCESS && strcasecmp(manager, defaultManager) != 0 &&
-        error != ObjLib_MakeError(OBJLIB_FILEIO, FILEIO_NO_PERMISSION)) {
+    if (error == ObjLib_MakeError(OBJLIB_AIOMGR, AIOMGR_INVALID)) {
+        Log("DISKLIB-FLAT  : aiomgr '%s' not registered\n", manager);
+    } else if (error != OBJLIB_SUCCESS && strcasecmp(manager, defaultManager) != 0 &&
+               error != ObjLib_MakeError(OBJLIB_FILEIO, FILEIO_NO_PERMISSION)) {
         Log("DISKLIB-FLAT  : Opening unbuffered failed; trying Simple\n");
         open.ioManager = defaultManager;
         open.openFlags &= ~static_cast<uint32_t>(FILEIO_OPEN_ACCESS_UNBUFFERED);
@@ -160,9 +163,9 @@ DiskLibError SettleSize(FlatExtent* extent) {
         size = sectors - extent->offset;
     }
     const uint64_t limit = largestFile / DISKLIB_SECTOR_SIZE;
-    const bool fits = extent->offset <= limit && size <= limit - extent->offset &&
-                      (bytes == 0 || extent->offset + size <= sectors);
-    if (!fits && (extent->params.openFlags & OPEN_FILLER_EXTENTS) == 0) {
+    const bool possible = extent->offset <= limit && size <= limit - extent->offset;
+    const bool fits = bytes == 0 || extent->offset + size <= sectors;
+    if (!possible || (!fits && (extent->params.openFlags & OPEN_FILLER_EXTENTS) == 0)) {
         return Fail(path, "open", "Size of extent in descriptor file larger than real size",
                     DISKLIB_INVALIDDISK);
     }
@@ -199,6 +202,7 @@ DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* 
     if (!DiskLibOk(error)) {
         return error;
     }
+    extent->asynchronous = true;
     ObjLib_IsHandleAsync(extent->handle, &extent->asynchronous);
     *result = extent.release();
     return DISKLIB_SUCCESS;
@@ -222,15 +226,17 @@ DiskLibError Close(Extent* base) {
 DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
                    DiskLinkCompletionRecord* record, uint32_t) {
     const FlatExtent* extent = Flat(base);
+    if (!piece->read && piece->entries[0].iov_base == reinterpret_cast<void*>(iovNoData)) {
+        DiskLibPointAtZeros(piece);
+    }
     const uint64_t bytes = piece->numBytes;
     const uint64_t offset = (extent->offset + piece->startSector) * DISKLIB_SECTOR_SIZE;
     // The cipher goes by the sector of the disk, so that the data may lie anywhere in the file.
     const uint64_t cipherSector = extent->params.startSector + piece->startSector;
     if (!extent->asynchronous) {
-        const ObjLibError error =
-            CryptoSectorCipherCtxRWv(extent->cipher, extent->handle, piece->entries,
-                                     piece->numEntries, !piece->read, offset, bytes, nullptr,
-                                     nullptr, cipherSector);
+        const ObjLibError error = CryptoSectorCipherCtxRWv(
+            extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read, offset,
+            bytes, nullptr, nullptr, cipherSector);
         DiskLinkCompletionRecordUpdate(record, bytes, DiskLib_MakeErrorFromObj(error));
         return DISKLIB_ASYNC;
     }
@@ -311,6 +317,9 @@ DiskLibError SetInfo(Extent* extent, const ExtentInfo* info) {
     if (info->fileName != nullptr) {
         Flat(extent)->path = info->fileName;
     }
+    if (info->descriptorPath != nullptr) {
+        Flat(extent)->directory = ExtentDirectoryOf(info->descriptorPath);
+    }
     return DISKLIB_SUCCESS;
 }
 
@@ -350,20 +359,16 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
 }  // namespace
 
 std::string FlatNameForLine(const char* path, const char* directory) {
-    char* folderText = nullptr;
-    char* baseText = nullptr;
-    File_GetPathName(path, &folderText, &baseText);
-    const Owned<char> folder(folderText);
-    const Owned<char> base(baseText);
-    const char* name = strcmp(folder.get(), directory) == 0 ? base.get() : path;
-    if (strchr(name, '\n') == nullptr) {
-        return '"' + std::string(name) + '"';
+    const std::string name = ExtentNameInLine(path, directory);
+    if (name.find_first_of("\r\n") == std::string::npos) {
+        return '"' + name + '"';
     }
     int32_t table[256] = {};
-    for (const char c : {'\t', '\n', ' ', '"', escapeCharacter}) {
+    for (const char c : {'\t', '\r', '\n', ' ', '"', escapeCharacter}) {
         table[static_cast<uint8_t>(c)] = 1;
     }
-    const Owned<char> escaped(Escape_Do(escapeCharacter, table, name, strlen(name), nullptr));
+    const Owned<char> escaped(
+        Escape_Do(escapeCharacter, table, name.c_str(), name.size(), nullptr));
     return escaped.get();
 }
 

@@ -1,7 +1,7 @@
+// Creating the object behind a flat extent. Whatever it held before stays as it was.
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
-#include <vector>
+#include <string>
 
 #include "base/util.h"
 #include "disk/diskLibInt.h"
@@ -12,15 +12,35 @@
 
 namespace {
 
-struct ZeroFill {
+constexpr uint64_t mebibyte = 1 << 20;
+
+DiskLibError LogFailure(const char* what, ObjLibError error) {
+    Log("DISKLIB-FLAT  : %s: %s (%lu)\n", what, ObjLib_Err2String(error), error);
+    return DiskLib_MakeErrorFromObj(error);
+}
+
+DiskLibError ReportDone(DiskLibProgressRecord* progress, uint64_t bytes) {
+    DiskLibProgressRecordUpdate(progress, bytes);
+    return progress != nullptr && progress->cancel ? DISKLIB_CANCELLED : DISKLIB_SUCCESS;
+}
+
+// One object that is being brought to its length.
+struct NewExtent {
+    DiskLibExtentCreateParam* param;
+    const char* name;
     ObjHandle handle;
     CryptoSectorCipherCtx* cipher;
-    uint64_t firstSector;  // of the file's first byte, for the cipher
+    uint64_t firstSector;  // of the object's first byte, for the cipher
     DiskLibProgressRecord* progress;
 
-    DiskLibError Run(uint64_t start, uint64_t end) const {
-        const uint64_t chunk = std::min<uint64_t>(
-            diskLibMiscOptions.zeroChunkSectors * DISKLIB_SECTOR_SIZE, diskLibZeroBufferSize);
+    uint64_t End() const {
+        return (param->flat.backingFileOffset + param->length) * DISKLIB_SECTOR_SIZE;
+    }
+
+    DiskLibError WriteZeros(uint64_t start, uint64_t end, bool report) const {
+        const uint64_t chunk =
+            std::clamp<uint64_t>(diskLibMiscOptions.zeroChunkSectors * DISKLIB_SECTOR_SIZE,
+                                 DISKLIB_SECTOR_SIZE, diskLibZeroBufferSize);
         for (uint64_t position = start; position < end;) {
             const uint64_t length = std::min(end - position, chunk);
             const struct iovec entry = {const_cast<void*>(diskLibZeroBuffer), length};
@@ -28,34 +48,113 @@ struct ZeroFill {
                 CryptoSectorCipherCtxRWv(cipher, handle, &entry, 1, true, position, length, nullptr,
                                          nullptr, firstSector + position / DISKLIB_SECTOR_SIZE);
             if (error != OBJLIB_SUCCESS) {
-                Log("DISKLIB-FLAT  : Failed to zero out extent file: %s\n",
-                    ObjLib_Err2String(error));
-                return DiskLib_MakeErrorFromObj(error);
+                return LogFailure("Failed to zero out extent file", error);
             }
             position += length;
-            DiskLibProgressRecordUpdate(progress, length);
-            if (progress != nullptr && progress->cancel) {
+            if (report && ReportDone(progress, length) == DISKLIB_CANCELLED) {
                 return DISKLIB_CANCELLED;
             }
         }
         return DISKLIB_SUCCESS;
     }
+
+    DiskLibError Lengthen(uint64_t old, uint64_t end) const {
+        const DiskLibAllocateType type = param->flat.allocateType;
+        if (cipher != nullptr) {
+            // Holes would not decrypt to zeros, nor would a sector that was cut off.
+            return WriteZeros(old - old % DISKLIB_SECTOR_SIZE, end, true);
+        }
+        if (type == DISKLIB_ALLOCATE_SCRUBBED || type == DISKLIB_ALLOCATE_EAGER_ZEROED ||
+            type == DISKLIB_ALLOCATE_ZEROED) {
+            return WriteZeros(old, end, true);
+        }
+        DiskLibError error = DISKLIB_SUCCESS;
+        if (type == DISKLIB_ALLOCATE_ON_DEMAND && !param->flat.cloneTarget) {
+            error = WriteZeros(std::max(old, end - DISKLIB_SECTOR_SIZE), end, false);
+        } else {
+            error = DiskLib_MakeErrorFromObj(ObjLib_Truncate(handle, end, 0));
+        }
+        return DiskLibOk(error) ? ReportDone(progress, end - old) : error;
+    }
+
+    DiskLibError SizeFile() const {
+        uint64_t old = 0;
+        const ObjLibError error = ObjLib_GetSize(handle, &old);
+        if (error != OBJLIB_SUCCESS) {
+            return LogFailure("Unable to get old extent size", error);
+        }
+        const uint64_t end = End();
+        const DiskLibError result = old < end ? Lengthen(old, end) : DISKLIB_SUCCESS;
+        if (!DiskLibOk(result)) {
+            const ObjLibError truncateError = ObjLib_Truncate(handle, old, 0);
+            if (truncateError != OBJLIB_SUCCESS) {
+                LogFailure("Unable to truncate extent", truncateError);
+            }
+        }
+        return result;
+    }
+
+    // An object that was there already and is no file.
+    DiskLibError SizeObject() const {
+        ObjType type = OBJ_TYPE_NONE;
+        ObjLib_GetObjType(name, &type);
+        const ObjClass objClass =
+            param->objParams != nullptr ? param->objParams->objClass : OBJ_CLASS_VDISK;
+        if (objClass == OBJ_CLASS_DIGEST && (type == OBJ_TYPE_PLOX || type == OBJ_TYPE_PMEM) &&
+            End() % mebibyte != 0) {
+            const uint64_t padding = mebibyte - End() % mebibyte;
+            Log("DISKLIB-FLAT  : Adding %lu bytes of padding to resize of digest Plox\n", padding);
+            param->length += padding / DISKLIB_SECTOR_SIZE;
+        }
+        const ObjLibError error = type == OBJ_TYPE_PLOX
+                                      ? ObjLib_Truncate(handle, End(), 0)
+                                      : ObjLib_TruncateByObjID(name, End(), objClass, 0);
+        return error == OBJLIB_SUCCESS ? ReportDone(progress, param->length * DISKLIB_SECTOR_SIZE)
+                                       : LogFailure("ObjLib_TruncateByObjID failed", error);
+    }
 };
 
-DiskLibError CreateObject(DiskLibExtentCreateParam* param) {
+// Back ends that create an object in its full size tell how far they are in percent.
+struct CreationProgress {
+    DiskLibProgressRecord* record;
+    uint64_t total;
+    uint64_t reported;
+
+    void ReportUpTo(uint64_t bytes) {
+        if (bytes > reported) {
+            DiskLibProgressRecordUpdate(record, bytes - reported);
+            reported = bytes;
+        }
+    }
+};
+
+DiskLibError CreateObject(DiskLibExtentCreateParam* param, DiskLibProgressRecord* progress) {
     ObjExtParams* copy = nullptr;
     DiskLibError error = DiskLib_CopyObjExtParams(param->objParams, &copy);
     if (!DiskLibOk(error)) {
         return error;
     }
+    const bool isFile = copy->objType == OBJ_TYPE_FILE;
     ObjCreateParams create = {};
     create.objectID = UtilSafeStrdup0(param->backingFile != nullptr ? param->backingFile : "");
-    if (param->objParams->objType != OBJ_TYPE_FILE) {  // files grow below
-        create.size = param->length * DISKLIB_SECTOR_SIZE;
-    }
     create.extParams = copy;
-    copy->allocType = DiskLib_DiskToObjAllocType(param->flat.allocateType);
+    CreationProgress done = {progress, param->length * DISKLIB_SECTOR_SIZE, 0};
+    if (!isFile) {
+        create.size = done.total;
+        copy->allocType = DiskLib_DiskToObjAllocType(param->flat.allocateType);
+        create.progress.clientData = &done;
+        create.progress.function = [](void* data, uint32_t percent) {
+            auto* state = static_cast<CreationProgress*>(data);
+            state->ReportUpTo(state->total / 100 * std::min(percent, 100U));
+        };
+    }
     error = DiskLibCreateObj(&create, param->hintFile, false);
+    if (DiskLibOk(error) && !isFile) {
+        done.ReportUpTo(done.total);
+        if (copy->objType == OBJ_TYPE_PLOX) {  // which may have rounded it
+            param->length = create.size / DISKLIB_SECTOR_SIZE;
+        }
+    }
     DiskLib_FreeObjExtParams(&copy);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-FLAT  : Failed to create object: %s\n", DiskLib_Err2String(error));
@@ -67,37 +166,27 @@ DiskLibError CreateObject(DiskLibExtentCreateParam* param) {
     return DISKLIB_SUCCESS;
 }
 
-// Brings a plain file to its length. What it held before stays as it was.
-DiskLibError Allocate(const DiskLibExtentCreateParam* param, const ZeroFill& fill, uint64_t end) {
-    uint64_t old = 0;
-    const ObjLibError error = ObjLib_GetSize(fill.handle, &old);
-    if (error != OBJLIB_SUCCESS) {
-        Log("DISKLIB-FLAT  : Unable to get old extent size: %s\n", ObjLib_Err2String(error));
-        return DiskLib_MakeErrorFromObj(error);
+DiskLibError OpenAndSize(NewExtent* extent) {
+    const DiskLibExtentCreateParam* param = extent->param;
+    ObjOpenParams open = {};
+    open.objectID = extent->name;
+    open.openFlags = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
+    open.lockRetries = diskLibMiscOptions.lockRetries;
+    open.ioManager = param->ioMgrName != nullptr ? param->ioMgrName : diskLibMiscOptions.aioMgrName;
+    open.basePath = param->basePath;
+    open.objClass = OBJ_CLASS_VDISK;
+    const ObjLibError openError = ObjLib_Open(&open, &extent->handle);
+    if (openError != OBJLIB_SUCCESS) {
+        Log("DISKLIB-FLAT  : Failed to open '%s'\n", extent->name);
+        return DiskLib_MakeErrorFromObj(openError);
     }
-    if (old >= end) {
-        return DISKLIB_SUCCESS;
+    const DiskLibError error =
+        ObjLib_IsFile(extent->name) ? extent->SizeFile() : extent->SizeObject();
+    const ObjLibError closeError = ObjLib_Close(&extent->handle);
+    if (closeError != OBJLIB_SUCCESS) {
+        LogFailure("Failed to close the new extent", closeError);
     }
-    const DiskLibAllocateType type = param->flat.allocateType;
-    const bool allocates = type == DISKLIB_ALLOCATE_SCRUBBED ||
-                           type == DISKLIB_ALLOCATE_EAGER_ZEROED || type == DISKLIB_ALLOCATE_ZEROED;
-    DiskLibError result = DISKLIB_SUCCESS;
-    // Holes would not decrypt to zeros.
-    if (allocates || fill.cipher != nullptr) {
-        result = fill.Run(old, end);
-    } else {
-        result = DiskLib_MakeErrorFromObj(ObjLib_Truncate(fill.handle, end, 0));
-        if (DiskLibOk(result)) {
-            DiskLibProgressRecordUpdate(fill.progress, end - old);
-            if (fill.progress != nullptr && fill.progress->cancel) {
-                result = DISKLIB_CANCELLED;
-            }
-        }
-    }
-    if (!DiskLibOk(result)) {
-        ObjLib_Truncate(fill.handle, old, 0);
-    }
-    return result;
+    return DiskLibOk(error) ? DiskLib_MakeErrorFromObj(closeError) : error;
 }
 
 }  // namespace
@@ -107,38 +196,38 @@ DiskLibError FlatCommonExtentCreate(DiskLibExtentCreateParam* param, CryptoSecto
     if (param->backingFile != nullptr && HostDisk_IsDisk(param->backingFile)) {
         return DISKLIB_SUCCESS;
     }
+    Log("DISKLIB-FLAT  : %s: Create extent with backingName: %s.\n", __func__,
+        param->backingFile != nullptr ? param->backingFile : "NULL");
     const uint64_t offset = param->flat.backingFileOffset;
     if (param->length > INT64_MAX / DISKLIB_SECTOR_SIZE ||
         offset > INT64_MAX / DISKLIB_SECTOR_SIZE - param->length) {
         return DISKLIB_INVAL;
     }
-    DiskLibError error = param->create ? CreateObject(param) : DISKLIB_SUCCESS;
+    DiskLibError error = param->create ? CreateObject(param, progress) : DISKLIB_SUCCESS;
     if (!DiskLibOk(error)) {
         return error;
     }
     const char* name = param->backingName != nullptr ? param->backingName : param->backingFile;
-    ObjOpenParams open = {};
-    open.objectID = name;
-    open.openFlags = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
-    open.lockRetries = diskLibMiscOptions.lockRetries;
-    open.ioManager = param->ioMgrName != nullptr ? param->ioMgrName : diskLibMiscOptions.aioMgrName;
-    open.basePath = param->basePath;
-    open.objClass = OBJ_CLASS_VDISK;
-    ObjHandle handle = 0;
-    const ObjLibError openError = ObjLib_Open(&open, &handle);
-    if (openError != OBJLIB_SUCCESS) {
-        Log("DISKLIB-FLAT  : Failed to open '%s'\n", name);
-        error = DiskLib_MakeErrorFromObj(openError);
+    if (param->create && !ObjLib_IsFile(name)) {  // created in its full size
+        error = progress != nullptr && progress->cancel ? DISKLIB_CANCELLED : DISKLIB_SUCCESS;
     } else {
-        const ZeroFill fill = {handle, cipher, firstSector - offset, progress};
-        error = Allocate(param, fill, (offset + param->length) * DISKLIB_SECTOR_SIZE);
-        const ObjLibError closeError = ObjLib_Close(&handle);
-        if (DiskLibOk(error)) {
-            error = DiskLib_MakeErrorFromObj(closeError);
-        }
+        NewExtent extent = {param, name, 0, cipher, firstSector - offset, progress};
+        error = OpenAndSize(&extent);
     }
     if (!DiskLibOk(error) && param->create) {
         ObjLib_Unlink(name, 0, param->basePath);
     }
     return error;
+}
+
+DiskLibError FlatCommonExtentWriteDescriptorLine(const DiskLibExtentCreateParam* param,
+                                                 const char* directory, char** line) {
+    const std::string name = FlatNameForLine(
+        param->backingFile != nullptr ? param->backingFile : param->backingName, directory);
+    const std::string text =
+        param->extentType == EXTENT_GARN
+            ? "GARN " + name
+            : "FLAT " + name + ' ' + std::to_string(param->flat.backingFileOffset);
+    *line = UtilSafeStrdup0((text + '\n').c_str());
+    return DISKLIB_SUCCESS;
 }

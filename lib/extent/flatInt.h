@@ -16,4 +16,7 @@ extern "C" {
 // when it fails. With a cipher, zeros are written encrypted.
 DiskLibError FlatCommonExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
                                     uint64_t firstSector, DiskLibProgressRecord* progress);
+// For flat extents of both kinds.
+DiskLibError FlatCommonExtentWriteDescriptorLine(const DiskLibExtentCreateParam* param,
+                                                 const char* directory, char** line);
 }
