@@ -200,6 +200,22 @@ MLB_ReturnStatus DescribeType(uint32_t number, const uint64_t* a, uint32_t inner
     }
 }
 
+int allocationsLeft;
+
+TEST(KSONode, RunningOutOfMemoryLeavesNothingOfAType) {
+    const SyscallHost host(
+        [](uint32_t number, const uint64_t* a) { return DescribeType(number, a, 0); });
+    ksoAllocFunc = [](size_t size) { return allocationsLeft-- == 0 ? nullptr : malloc(size); };
+    const KSO_Type* type = nullptr;
+    for (int i = 0; type == nullptr; i++) {
+        allocationsLeft = i;
+        const MLB_ReturnStatus status = KSO_LookupOutputTypeOfGet(5001, 7, &type);
+        EXPECT_EQ(status, type == nullptr ? MLB_NO_MEMORY : MLB_OK);
+    }
+    KSO_ReleaseType(type);
+    ksoAllocFunc = malloc;
+}
+
 TEST(KSONode, ModulesDescribeTheirTypes) {
     uint32_t innermost = 0;
     const SyscallHost host([&innermost](uint32_t number, const uint64_t* a) {

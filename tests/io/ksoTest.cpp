@@ -237,40 +237,70 @@ TEST(KSO, FindsNodesOfKernelsThatNumberThemOtherwise) {
     EXPECT_EQ(nodeAsked, KSO_NODE_system_fsSwitch_volumes);
 }
 
-TEST(KSO, ReadsALeafForAllNestedInstances) {
-    const std::map<std::string, std::vector<std::string>> instances = {
+// What the nested instances of two nodes are, and what their leaf holds.
+MLB_ReturnStatus AnswerNested(uint32_t number, const uint64_t* a) {
+    static const std::map<std::string, std::vector<std::string>> instances = {
         {"base", {"a", "b"}}, {"base a", {"1", "2"}}, {"base b", {"3"}}};
-    const SyscallHost host([&](uint32_t number, const uint64_t* a) -> MLB_ReturnStatus {
-        const std::string arguments = Describe(a[3]);
-        if (number == KSO_SYSCALL_GET_INSTANCE_LIST) {
-            return ListInstances(*ArgumentAt<KsoListBlock>(a[5]), instances.at(arguments));
-        }
-        const auto* block = ArgumentAt<KsoGetBlock>(a[5]);
-        EXPECT_EQ(block->length, 549u);
-        memcpy(block->output, arguments.c_str(), arguments.size() + 1);
-        return arguments == "base a 2" ? MLB_BUSY : MLB_OK;
-    });
-    const uint32_t nodes[] = {KSO_NODE_config, KSO_NODE_config_intOpts};
-    KSO_ParamList** lists;
-    void* results;
-    uint32_t* statuses;
-    uint32_t count;
-    ASSERT_EQ(KSO_GetAllInstanceNodeResults(2, nodes, Arguments({"base"}).get(), 0, nodes[1],
-                                            &lists, &results, &statuses, &count),
-              MLB_OK);
-    const std::vector<std::string> expected = {"base b 3", "base a 1", "base a 2"};
-    ASSERT_EQ(count, expected.size());
-    for (uint32_t i = 0; i < count; i++) {
-        EXPECT_EQ(static_cast<char*>(results) + i * 549, expected[i]);
-        EXPECT_EQ(statuses[i], i == 2 ? MLB_BUSY : MLB_OK);
-        KSO_ParamListDestroy(lists[i]);
+    const std::string arguments = Describe(a[3]);
+    if (number == KSO_SYSCALL_GET_INSTANCE_LIST) {
+        return ListInstances(*ArgumentAt<KsoListBlock>(a[5]), instances.at(arguments));
     }
-    free(lists);
-    free(results);
-    free(statuses);
-    EXPECT_EQ(
-        KSO_GetAllInstanceNodeResults(0, nodes, nullptr, 0, 1, &lists, &results, &statuses, &count),
-        MLB_BAD_PARAM);
+    const auto* block = ArgumentAt<KsoGetBlock>(a[5]);
+    EXPECT_EQ(block->length, 549u);
+    memcpy(block->output, arguments.c_str(), arguments.size() + 1);
+    return arguments == "base a 2" ? MLB_BUSY : MLB_OK;
+}
+
+struct NestedResults {
+    explicit NestedResults(uint32_t depth) {
+        const uint32_t nodes[] = {KSO_NODE_config, KSO_NODE_config_intOpts};
+        const OwnedParamList arguments = Arguments({"base"});
+        status = KSO_GetAllInstanceNodeResults(depth, nodes, arguments.get(), 0, nodes[1], &lists,
+                                               &results, &statuses, &count);
+    }
+    ~NestedResults() {
+        for (uint32_t i = 0; i < count; i++) {
+            KSO_ParamListDestroy(lists[i]);
+        }
+        free(lists);
+        free(results);
+        free(statuses);
+    }
+
+    MLB_ReturnStatus status;
+    KSO_ParamList** lists = nullptr;
+    void* results = nullptr;
+    uint32_t* statuses = nullptr;
+    uint32_t count = 0;
+};
+
+TEST(KSO, ReadsALeafForAllNestedInstances) {
+    const SyscallHost host(AnswerNested);
+    const NestedResults nested(2);
+    ASSERT_EQ(nested.status, MLB_OK);
+    const std::vector<std::string> expected = {"base b 3", "base a 1", "base a 2"};
+    ASSERT_EQ(nested.count, expected.size());
+    for (uint32_t i = 0; i < nested.count; i++) {
+        EXPECT_EQ(static_cast<char*>(nested.results) + i * 549, expected[i]);
+        EXPECT_EQ(Describe(reinterpret_cast<uintptr_t>(KSO_ParamListGetBuf(nested.lists[i]))),
+                  expected[i]);
+        EXPECT_EQ(nested.statuses[i], i == 2 ? MLB_BUSY : MLB_OK);
+    }
+    EXPECT_EQ(NestedResults(0).status, MLB_BAD_PARAM);
+}
+
+int allocationsLeft;
+
+TEST(KSO, RunningOutOfMemoryLeavesNothingBehind) {
+    const SyscallHost host(AnswerNested);
+    ksoAllocFunc = [](size_t size) { return allocationsLeft-- == 0 ? nullptr : malloc(size); };
+    // The first three make the arguments.
+    for (int i = 3; i == 3 || allocationsLeft < 0; i++) {
+        allocationsLeft = i;
+        const NestedResults nested(2);
+        EXPECT_TRUE(nested.status == MLB_NO_MEMORY || nested.count == 3) << i;
+    }
+    ksoAllocFunc = malloc;
 }
 
 }  // namespace
