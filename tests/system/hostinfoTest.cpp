@@ -58,6 +58,7 @@ TEST(Hostinfo, KnowsThisMachine) {
     ASSERT_TRUE(HostinfoGetLinuxMemoryInfoInPages(&smallest, &largest, &current));
     EXPECT_LT(smallest, current);
     EXPECT_LE(current, largest);
+    EXPECT_FALSE(Hostinfo_GetMemoryInfoInPages(&smallest, &largest, &current));
 
     HostinfoCpuIdInfo cpu;
     ASSERT_TRUE(Hostinfo_GetCpuid(&cpu));
@@ -117,6 +118,13 @@ TEST(Hostinfo, TellsLivingProcessesFromDeadOnes) {
 uint32_t AnswerFacts(uint32_t number, const uint64_t arguments[6], int32_t*) {
     constexpr uint32_t refused = 0xBAD0001;
     switch (number) {
+        case 1024:
+            *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
+            return 0;
+        case 1215:
+            reinterpret_cast<uint64_t*>(arguments[0])[0] = uint64_t{1} << 60;
+            reinterpret_cast<uint64_t*>(arguments[0])[1] = 8192;
+            return 0;
         case 1221:
             *reinterpret_cast<int32_t*>(arguments[0]) = 12;
             return 0;
@@ -145,6 +153,14 @@ TEST(Hostinfo, AsksTheHypervisorKernel) {
     EXPECT_EQ(Text(Hostinfo_GetCpuDescription(0)), std::string(63, 'x'));
     EXPECT_EQ(Hostinfo_GetCpuDescription(1), nullptr);
     EXPECT_EQ(Hostinfo_SystemUpTime(), 77);
+
+    uint32_t smallest = 0;
+    uint32_t largest = 0;
+    uint32_t current = 0;
+    EXPECT_TRUE(Hostinfo_GetMemoryInfoInPages(&smallest, &largest, &current));
+    EXPECT_EQ(smallest, 128u);
+    EXPECT_EQ(largest, UINT32_MAX);
+    EXPECT_EQ(current, 2u);
     EXPECT_EQ(Hostinfo_GetModulePath(HOSTINFO_AS_CALLER), nullptr);
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/owned.h"
+#include "support/hypervisorHost.h"
 
 namespace {
 
@@ -72,6 +73,24 @@ TEST(UUID, TellsPathsAndTheHostTheSameEveryTime) {
     EXPECT_STREQ(place.get(), Owned<char>(UUID_CreateLocation("/tmp/.", 0)).get());
     EXPECT_STRNE(place.get(), Owned<char>(UUID_CreateLocation("/tmp", 2)).get());
     EXPECT_EQ(UUID_CreateLocation("/tmp", 3), nullptr);
+}
+
+TEST(UUID, TheFirmwareNamesTheHostOnTheHypervisor) {
+    const KernelInterface kernel = {
+        .Syscall = [](uint32_t number, const uint64_t arguments[6], int32_t*) -> uint32_t {
+            if (number == 1024) {
+                *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
+                return 0;
+            }
+            memset(reinterpret_cast<void*>(arguments[0]), 0xAB, sizeof(UUID));
+            return number == 1209 ? 0 : 1;
+        },
+        .Ioctl = nullptr,
+        .Open = nullptr,
+    };
+    const HypervisorHost host(&kernel);
+    EXPECT_STREQ(Owned<char>(UUID_GetHostUUID()).get(),
+                 "ab ab ab ab ab ab ab ab-ab ab ab ab ab ab ab ab");
 }
 
 }  // namespace
