@@ -41,6 +41,18 @@ DiskLibError DiskLibBlockTrackResume(DiskLibHandle, const char*, DiskLibOpenFlag
 
 void DiskLibBlockTrackShutdown(DiskLibHandle, uint32_t) {}
 
+DiskLibError DiskLibNotifyDelete(DiskLibHandle, bool, std::vector<std::string>*) {
+    return DISKLIB_SUCCESS;
+}
+
+void DiskLibSidecarUnlink(const char*) {}
+
+void DiskLibDigestUnlink(const char*, const char*) {}
+
+DiskLibError DiskLibRenameCompanions(DiskLibHandle, const char*, const char*) {
+    return DISKLIB_SUCCESS;
+}
+
 DiskLibError ChainQlxOpenSubChain(DiskChain*, DiskLibOpenFlags, ChainInfo* info) {
     DiskChainFreeInfo(info);
     return DISKLIB_SUCCESS;
@@ -48,6 +60,11 @@ DiskLibError ChainQlxOpenSubChain(DiskChain*, DiskLibOpenFlags, ChainInfo* info)
 
 DiskLibError ChainQlxCloseSubChain(DiskChain*, bool) {
     return DISKLIB_SUCCESS;
+}
+
+DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain*, uint32_t, uint64_t, void*, uint32_t*,
+                                         uint64_t*) {
+    return DISKLIB_NOTSUPPORTED;
 }
 
 DiskLibError DiskLibGetFilterConfig(const char*, const char*, void*, char** normalisedPolicy,

@@ -1,7 +1,11 @@
 // What is attached to an open disk beside its chain: digests, sidecars, change tracking, I/O
 // filters and the kernel's view of the chain. None of it exists yet, so everything here attaches
-// nothing and succeeds; only what the storage itself would copy is refused.
+// nothing and succeeds; only what the storage itself would copy is refused, and nodes of the
+// kernel.
 #pragma once
+
+#include <string>
+#include <vector>
 
 #include "disk/diskChainInt.h"
 
@@ -21,10 +25,21 @@ void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t num
 DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const char* path, DiskLibOpenFlags flags,
                                      const ChainInfo* info);
 void DiskLibBlockTrackShutdown(DiskLibHandle handle, uint32_t mode);
+// The open disk is about to be deleted, with the sidecar files that this lists.
+DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool marked,
+                                 std::vector<std::string>* sidecars);
+void DiskLibSidecarUnlink(const char* path);
+void DiskLibDigestUnlink(const char* diskPath, const char* digestName);
+// The files of the open disk have new names, and its new descriptor stands: lets change tracking,
+// sidecars and the digest follow. After a failure they have their old names.
+DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char* source,
+                                     const char* destination);
 
 // Takes the chain's information.
 DiskLibError ChainQlxOpenSubChain(DiskChain* chain, DiskLibOpenFlags flags, ChainInfo* info);
 DiskLibError ChainQlxCloseSubChain(DiskChain* chain, bool closing);
+DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain* chain, uint32_t offset, uint64_t argument,
+                                         void* record, uint32_t* node, uint64_t* handleID);
 
 // --- Children and copies
 

@@ -28,6 +28,9 @@ struct DiskLibHandleInt;
 
 typedef DiskLibHandleInt* DiskLibHandle;
 
+constexpr uint32_t DISKLIB_UNLINK_FORCED = 0x1;  // also objects that something else still uses
+constexpr uint32_t DISKLIB_UNLINK_MARKED = 0x2;  // told to the disk's I/O filters
+
 extern "C" {
 
 // --- Start and end. Calls pair up; the last DiskLib_Exit closes what is still open.
@@ -298,6 +301,18 @@ DiskLibError DiskLib_CloneFilters(const char* childName, DiskLibHandle source,
                                   DiskLibProgressFunc progress, void* progressData);
 // Deletes the disk with everything that is its own; its parents stay.
 DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams);
+DiskLibError DiskLib_UnlinkWithFlags(const char* fileName, KeySafeUserRing* cryptoParams,
+                                     uint32_t flags);  // DISKLIB_UNLINK_...
+// Gives the disk's descriptor another path, which nothing may have yet, and its data files the
+// names that go with it. Children don't follow, and the disk itself keeps the name of its parent as
+// it is. After a failure the disk is whole under its old name. DISKLIB_X_FS: the new one lies on
+// another file system.
+DiskLibError DiskLib_Rename(const char* source, const char* destination,
+                            KeySafeUserRing* cryptoParams);
+// The same, but copies the disk where it can't be renamed.
+DiskLibError DiskLib_Move(const char* source, const char* destination,
+                          KeySafeUserRing* cryptoParams, DiskLibProgressFunc progress,
+                          void* progressData);
 
 // --- Combining: folds neighbouring links of a chain into the lowest of them, which then reads as
 // the uppermost did. Links count from the disk itself (0). All of them must be open for writing:
@@ -375,6 +390,23 @@ DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters,
                                  DiskLibProgressFunc progress, void* progressData);
 DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
                                   DiskLibProgressFunc progress, void* progressData);
+
+// --- Single links of an open chain, by their offset from the disk itself (0)
+
+DiskLibError DiskLib_GetDiskPathAtOffset(DiskLibHandle handle, int32_t offset, char** path);
+DiskLibError DiskLib_GetFileAllocTypeAtOffset(DiskLibHandle handle, int32_t offset,
+                                              DiskLibFileAllocationType* type);
+// The open file on a volume of the hypervisor. Either result may be NULL.
+DiskLibError DiskLib_GetDiskFHIDAtOffset(DiskLibHandle handle, int32_t offset, uint64_t* handleID,
+                                         uint32_t* descriptor);
+DiskLibError DiskLib_OpenCOWNodeAtOffset(DiskLibHandle handle, int32_t offset, uint64_t argument,
+                                         void* record, uint32_t* node, uint64_t* handleID);
+// Whether the links can be deleted by letting their parent take their place.
+DiskLibError DiskLib_IsPromoteAllowed(DiskLibHandle handle, int32_t offset, int32_t numLinks,
+                                      bool* allowed);
+
+// Deletes the object of an archived disk, and its descriptor.
+DiskLibError DiskLib_ReleaseManagedObject(const char* fileName);
 
 // --- Statistics of a host program; this library keeps none.
 

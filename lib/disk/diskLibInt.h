@@ -163,6 +163,7 @@ DiskLibError DiskLibAddToSpaceUsedNodeArray(const char* key, uint64_t bytes, Dyn
 
 // --- Properties and small services
 
+DiskLibError DiskLibUnlinkDescriptor(const char* path);  // a missing file is a success
 void DiskLibRestoreDiskPolicyCB(void* context, DiskLibError error);
 DiskLibError DiskLibFilesExist(uint32_t count, const char* const* paths);
 void DiskLibFreeLegacyInfo(DiskLibLegacyInfo* info);

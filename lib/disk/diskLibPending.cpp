@@ -8,10 +8,6 @@ DiskLibError DiskLib_Reparent(const char*, const char*, KeySafeUserRing*, bool) 
     return DISKLIB_NOTSUPPORTED;
 }
 
-DiskLibError DiskLib_Rename(const char*, const char*, KeySafeUserRing*) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
 DiskLibError DiskLib_DigestGetInfo(DiskLibHandle, DiskLibInfo**, DiskLibDigestInfo**) {
     return DISKLIB_NOTSUPPORTED;
 }

@@ -18,10 +18,6 @@ DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle handle, DiskLibCreateFlag
 DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
                               bool markNative);
 
-// --- Children and names
-DiskLibError DiskLib_Rename(const char* oldName, const char* newName,
-                            KeySafeUserRing* cryptoParams);
-
 // --- Digests
 DiskLibError DiskLib_DigestGetInfo(DiskLibHandle handle, DiskLibInfo** info,
                                    DiskLibDigestInfo** digest);

@@ -1,7 +1,10 @@
 // Deleting disks.
+//
+// All files of a disk first get names that nothing knows, which takes the same rights as deleting
+// them. So a deletion that isn't allowed shows before anything is lost, and is taken back.
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,18 +12,26 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/companionHooks.h"
-#include "disk/diskChainInt.h"
+#include "disk/diskLibChildInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLibRenameInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileLock.h"
 #include "object/objLib.h"
-#include "system/err.h"
+#include "system/utilSleep.h"
 
 namespace {
 
 constexpr uint32_t busyPause = 300;  // milliseconds
 constexpr uint32_t lockWait = 7000;  // the same
+
+// Flags of ObjLib_Unlink.
+constexpr uint32_t unlinkForced = 0x1;
+constexpr uint32_t unlinkLinked = 0x4;  // an object that another one was made from
+constexpr uint32_t unlinkOfDisk = 0x100;
+constexpr uint32_t unlinkFirstClass = 0x400;
+constexpr uint32_t unlinkKeepBacking = 0x800;
 
 // The lock of a disk's descriptor for the time of a deletion.
 class DescriptorLock {
@@ -50,89 +61,371 @@ private:
     FileLockToken* token = nullptr;
 };
 
-DiskLibError UnlinkExtents(const DiskLinkInfo* link) {
+// Objects beside the extents that go with a disk, as its database names them.
+struct ObjectsBeside {
+    Owned<char> abandonedParent;  // an extent that isn't this disk's any more
+    Owned<char> parent;           // goes in its place
+    Owned<char> abandonedFile;    // a disk that a consolidation left
+    Owned<char> base;             // from which the storage made this disk's object
+    Owned<char> preparedCopy;
+};
+
+DiskLibError ReadKey(DiskLibHandle handle, const char* path, const char* key, Owned<char>* value) {
     char* text = nullptr;
-    File_GetPathName(link->fileName, &text, nullptr);
-    const Owned<char> directory(text);
-    for (const ExtentInfo* extent : link->extents) {
-        const char* name = extent->fileName;
-        if (name == nullptr || *name == '\0') {
-            continue;
-        }
-        const DiskLibError error =
-            DiskLib_MakeErrorFromObj(ObjLib_Unlink(name, 0, directory.get()));
-        if (!DiskLibOk(error) && error != DISKLIB_FILENOTFOUND) {
-            Log("DISKLIB-LIB   : Cannot remove extent '%s': %s\n", name, DiskLib_Err2String(error));
-            return error;
-        }
+    const DiskLibError error = DiskLibDBGet(handle, key, false, &text);
+    value->reset(text);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s : Failed to get DDB entry %s for '%s' : %s\n", "DiskLibUnlinkInt",
+            key, path, DiskLib_Err2String(error));
     }
-    return DISKLIB_SUCCESS;
+    return error;
 }
 
-DiskLibError UnlinkFiles(const char* path, const DiskLinkInfo* link) {
-    if (DiskLib_DeleteExtentsOnUnlink(link->createType)) {
-        const DiskLibError error = UnlinkExtents(link);
-        if (!DiskLibOk(error)) {
-            return error;
+// The object that holds the data of a native child's parent.
+DiskLibError ReadParentObject(const DiskLinkInfo* link, KeySafeUserRing* cryptoParams,
+                              Owned<char>* objectID) {
+    char* text = nullptr;
+    DiskLibError error = DiskLib_GetParentFullPath(link->fileName, link->nativeParentHint, &text);
+    const Owned<char> path(text);
+    DiskLibHandle parent = nullptr;
+    if (DiskLibOk(error)) {
+        error = DiskLib_Open(path.get(), OPEN_NOIO | OPEN_RDONLY, cryptoParams, &parent);
+    }
+    if (DiskLibOk(error)) {
+        text = nullptr;
+        error = DiskLib_GetObjectIdByLinkOffset(parent, 0, &text);
+        objectID->reset(text);
+        DiskLib_Close(parent);
+    }
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s : Failed to get parent's URI for %s : %s\n", "DiskLibUnlinkInt",
+            link->fileName, DiskLib_Err2String(error));
+    }
+    return error;
+}
+
+DiskLibError ReadObjectsBeside(DiskLibHandle handle, const DiskLinkInfo* link,
+                               KeySafeUserRing* cryptoParams, ObjectsBeside* objects) {
+    const char* path = link->fileName;
+    const ExtentInfo* first = !link->extents.empty() ? link->extents.front() : nullptr;
+    bool constantID = false;
+    if (first != nullptr && first->type != EXTENT_ZERO && first->fileName != nullptr &&
+        !ObjLib_IsFile(first->fileName)) {
+        const ObjLibError objError = ObjLib_IsCapabilitySupportedByObjID(
+            first->fileName, nullptr, "nativeRpUriConst", &constantID);
+        if (objError != OBJLIB_SUCCESS) {
+            Warning(
+                "DISKLIB-LIB   : %s: Failed to obtain native running point constant URI "
+                "capability for disk '%s': %s\n",
+                "DiskLibUnlinkInt", path, ObjLib_Err2String(objError));
+            return DiskLib_MakeErrorFromObj(objError);
         }
     }
-    if (link->createType == DISKLIB_CREATE_PARTITIONED_DEVICE) {
-        const Owned<char> shadow(DiskLibGenerateName(path, DISKLIB_NO_INDEX, "pt"));
-        const int error = File_UnlinkIfExists(shadow.get());
-        if (error != 0) {
-            Log("DISKLIB-LIB   : Cannot remove partition descriptor `%s'\n", shadow.get());
-            return DiskLib_MakeErrorFromSystem(errno);
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (constantID) {
+        error = ReadKey(handle, path, "abandonedNativeParentUri", &objects->abandonedParent);
+        if (DiskLibOk(error) && objects->abandonedParent != nullptr &&
+            link->nativeParentHint != nullptr) {
+            error = ReadParentObject(link, cryptoParams, &objects->parent);
+        }
+        if (DiskLibOk(error)) {
+            error = ReadKey(handle, path, "consolidateAbandonedFile", &objects->abandonedFile);
         }
     }
-    const uint32_t busyTime = diskLibMiscOptions.lockRetries * busyPause;
-    if (File_UnlinkRetry(path, busyTime) != 0 && errno != ENOENT) {
-        const DiskLibError error = DiskLib_MakeErrorFromSystem(errno);
-        Log("DISKLIB-LIB   :%s: Cannot remove disk descriptor `%s': %s\n", __func__, path,
-            DiskLib_Err2String(error));
+    if (DiskLibOk(error)) {
+        error = ReadKey(handle, path, "objectParentUri", &objects->base);
+    }
+    if (DiskLibOk(error)) {
+        error = ReadKey(handle, path, "nativeCopyPrepareID", &objects->preparedCopy);
+    }
+    return error;
+}
+
+DiskLibError ReadObjectFlags(DiskLibHandle handle, const char* path, uint32_t unlinkFlags,
+                             uint32_t* flags) {
+    constexpr char noIdentity[] = "00 00 00 00 00 00 00 00-00 00 00 00 00 00 00 00";
+    *flags = unlinkOfDisk | (unlinkFlags & DISKLIB_UNLINK_FORCED ? unlinkForced : 0);
+    Owned<char> identity;
+    DiskLibError error = ReadKey(handle, path, "hrb.uuid", &identity);
+    if (identity != nullptr && strcmp(identity.get(), noIdentity) != 0) {
+        *flags |= unlinkFirstClass;
+    }
+    bool deletable = true;
+    if (DiskLibOk(error)) {
+        error = DiskLibIsDeletable(handle, "backingDeletable", false, &deletable);
+    }
+    if (!deletable) {
+        *flags |= unlinkKeepBacking;
+    }
+    return error;
+}
+
+// What to delete, as it was read from the open disk.
+struct Deletion {
+    OwnedChainInfo info;
+    ObjectsBeside objects;
+    uint32_t objectFlags;
+    std::vector<std::string> sidecars;
+
+    const DiskLinkInfo* Link() const {
+        return info->links.front();
+    }
+};
+
+DiskLibError DiskLibUnlinkInt(const char* fileName, KeySafeUserRing* cryptoParams,
+                              uint32_t unlinkFlags, bool isAbandoned);
+
+// A disk that a consolidation abandoned. It may name another one in its turn, or this one again:
+// nobody follows that.
+void UnlinkAbandoned(const char* path, KeySafeUserRing* cryptoParams) {
+    if (!File_Exists(path)) {
+        Warning("DISKLIB-LIB   : %s: The abandoned file '%s' has already been deleted.\n",
+                "DiskLibUnlinkInt", path);
+        return;
+    }
+    const DiskLibError error = DiskLibUnlinkInt(path, cryptoParams, 0, true);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s: Failed to unlink abandoned disk %s: %s (%d).\n",
+            "DiskLibUnlinkInt", path, DiskLib_Err2String(error), error);
+    }
+}
+
+DiskLibError UnlinkObject(const Deletion& deletion, const char* name) {
+    const ObjectsBeside& objects = deletion.objects;
+    if (objects.abandonedParent != nullptr && strcmp(name, objects.abandonedParent.get()) == 0) {
+        name = objects.parent.get();
+    }
+    if (name == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
+    char* text = nullptr;
+    File_GetPathName(deletion.Link()->fileName, &text, nullptr);
+    const Owned<char> directory(text);
+    const DiskLibError error =
+        DiskLib_MakeErrorFromObj(ObjLib_Unlink(name, deletion.objectFlags, directory.get()));
+    if (!DiskLibOk(error) && error != DISKLIB_FILENOTFOUND) {
+        Log("DISKLIB-LIB   : Cannot remove extent '%s': %s\n", name, DiskLib_Err2String(error));
         return error;
     }
     return DISKLIB_SUCCESS;
 }
 
-}  // namespace
+// The files that are the disk's own, its descriptor last. Other objects go to `objects`.
+std::vector<std::string> FilesOf(const DiskLinkInfo* link, std::vector<std::string>* objects) {
+    std::vector<std::string> files;
+    if (DiskLib_DeleteExtentsOnUnlink(link->createType)) {
+        for (const ExtentInfo* extent : link->extents) {
+            const char* name = extent->fileName;
+            if (name == nullptr || *name == '\0') {
+                continue;
+            }
+            if (!ObjLib_IsFile(name)) {
+                objects->push_back(name);
+            } else if (File_IsFile(name)) {                   // never a device
+                const Owned<char> path(File_FullPath(name));  // of a link the file
+                files.push_back(path != nullptr ? path.get() : name);
+            }
+        }
+    }
+    if (link->createType == DISKLIB_CREATE_PARTITIONED_DEVICE) {
+        const Owned<char> tables(DiskLibGenerateName(link->fileName, DISKLIB_NO_INDEX, "pt"));
+        if (File_IsFile(tables.get())) {
+            files.push_back(tables.get());
+        }
+    }
+    files.push_back(link->fileName);
+    return files;
+}
 
-DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams) {
+std::string UnusedName(const std::string& file) {
+    std::string name = file + "~deleted";
+    while (File_Exists(name.c_str())) {
+        name += '~';
+    }
+    return name;
+}
+
+DiskLibError UnlinkFiles(const Deletion& deletion) {
+    std::vector<std::string> objects;
+    DiskLibFilePairs pairs;
+    for (const std::string& file : FilesOf(deletion.Link(), &objects)) {
+        const auto same = [&](const DiskLibFilePair& pair) { return pair.from == file; };
+        if (std::none_of(pairs.begin(), pairs.end(), same)) {  // extents can share a file
+            pairs.push_back({file, UnusedName(file)});
+        }
+    }
+    DiskLibError error = DiskLibRenameFileSet(pairs);
+    const DiskLibError busy = DiskLib_MakeErrorFromSystem(EBUSY);
+    const uint32_t retries = diskLibMiscOptions.lockRetries;
+    for (uint32_t attempt = 1; attempt <= retries && error == busy; attempt++) {
+        Log("DISKLIB-LIB   :%s: Retrying unlink of disk '%s' due to EBUSY: attempt %u of %u.\n",
+            __func__, deletion.Link()->fileName, attempt, retries);
+        Util_Usleep(busyPause * 1000);
+        error = DiskLibRenameFileSet(pairs);
+    }
+    for (size_t i = 0; i < objects.size() && DiskLibOk(error); i++) {
+        error = UnlinkObject(deletion, objects[i].c_str());
+        if (!DiskLibOk(error)) {
+            DiskLibFilePairs back;
+            for (const DiskLibFilePair& pair : pairs) {
+                back.push_back({pair.to, pair.from});
+            }
+            DiskLibRenameFileSet(back);
+        }
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    for (const DiskLibFilePair& pair : pairs) {
+        const DiskLibError one = DiskLibUnlinkDescriptor(pair.to.c_str());
+        error = DiskLibOk(error) ? one : error;
+    }
+    return error;
+}
+
+// Objects that the storage kept for this disk. Files are never among them, whatever the database
+// says.
+DiskLibError UnlinkObjectsBeside(const ObjectsBeside& objects, const char* fileName) {
+    DiskLibError result = DISKLIB_SUCCESS;
+    const auto unlink = [&](const char* name, const char* what) {
+        const ObjLibError error = ObjLib_Unlink(name, unlinkOfDisk | unlinkLinked, nullptr);
+        if (error != OBJLIB_SUCCESS && ObjLib_GetErrorType(error) != OBJLIB_MANAGED) {
+            Log("DISKLIB-LIB   : %s: Failed to delete %s '%s' : %s\n", "DiskLibUnlinkInt", what,
+                fileName, ObjLib_Err2String(error));
+            result = DiskLib_MakeErrorFromObj(error);
+        }
+    };
+    const char* base = objects.base.get();
+    if (base != nullptr && !ObjLib_IsFile(base)) {
+        bool needed = false;
+        const ObjLibError error =
+            ObjLib_IsCapabilitySupportedByObjID(base, nullptr, "needParentObjectUnlink", &needed);
+        if (error != OBJLIB_SUCCESS) {
+            Log("DISKLIB-LIB   : %s: Failed to determine OBJ_CAP_NEED_PARENT_OBJECT_UNLINK "
+                "capability for objectParentUri '%s' : %s\n",
+                "DiskLibUnlinkInt", fileName, ObjLib_Err2String(error));
+            result = DiskLib_MakeErrorFromObj(error);
+        } else if (needed) {
+            unlink(base, "objectParentUri");
+        }
+    }
+    const char* copy = objects.preparedCopy.get();
+    if (copy != nullptr && !ObjLib_IsFile(copy)) {
+        unlink(copy, "temporary snapshot");
+    }
+    return result;
+}
+
+// Reads what belongs to the open disk, and lets everything that is attached to it know. From the
+// lock on nobody else has the disk open.
+DiskLibError Prepare(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint32_t unlinkFlags,
+                     bool isAbandoned, DescriptorLock* lock, Deletion* deletion) {
+    const DiskLinkInfo* link = deletion->Link();
+    DiskLibError error = ReadObjectsBeside(handle, link, cryptoParams, &deletion->objects);
+    if (isAbandoned) {
+        deletion->objects.abandonedFile.reset();
+    }
+    bool deletable = true;
+    if (DiskLibOk(error)) {
+        error = DiskLibIsDeletable(handle, "deletable", true, &deletable);
+    }
+    if (DiskLibOk(error) && !deletable) {
+        error = DISKLIB_MARKEDASNODELETE;
+    }
+    if (DiskLibOk(error)) {
+        error = lock->Take(link->fileName);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLibBlockTrackResume(handle, link->fileName, OPEN_RDONLY, deletion->info.get());
+    }
+    if (DiskLibOk(error)) {
+        DiskLibBlockTrackShutdown(handle, 2);
+        error = DiskLibNotifyDelete(handle, (unlinkFlags & DISKLIB_UNLINK_MARKED) != 0,
+                                    &deletion->sidecars);
+    }
+    return DiskLibOk(error)
+               ? ReadObjectFlags(handle, link->fileName, unlinkFlags, &deletion->objectFlags)
+               : error;
+}
+
+DiskLibError Delete(const Deletion& deletion, KeySafeUserRing* cryptoParams) {
+    const DiskLinkInfo* link = deletion.Link();
+    if (deletion.objects.abandonedFile != nullptr) {
+        UnlinkAbandoned(deletion.objects.abandonedFile.get(), cryptoParams);
+    }
+    const DiskLibError error = UnlinkFiles(deletion);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    for (const std::string& sidecar : deletion.sidecars) {
+        DiskLibSidecarUnlink(sidecar.c_str());
+    }
+    if (link->digestFilename != nullptr) {
+        DiskLibDigestUnlink(link->fileName, link->digestFilename);
+    }
+    return UnlinkObjectsBeside(deletion.objects, link->fileName);
+}
+
+DiskLibError DiskLibUnlinkInt(const char* fileName, KeySafeUserRing* cryptoParams,
+                              uint32_t unlinkFlags, bool isAbandoned) {
     if (!DiskLibIsInitialized()) {
         return DISKLIB_NOINIT;
     }
     if (fileName == nullptr) {
         return DISKLIB_INVAL;
     }
+    ObjType type = OBJ_TYPE_NONE;
+    DiskLibError error = DiskLib_MakeErrorFromObj(ObjLib_PathToType(fileName, &type));
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     DiskLibOpenParam request = {};
     request.fileName = fileName;
-    request.flags = OPEN_INFO_ONLY | OPEN_INFO | OPEN_NOIO | OPEN_FILLER_EXTENTS;
+    request.flags = OPEN_INFO_ONLY | OPEN_INFO | OPEN_NOIO;
+    if (type != OBJ_TYPE_PLOX && type != OBJ_TYPE_BREL) {
+        request.flags |= OPEN_FILLER_EXTENTS;
+    }
     request.cryptoParams = cryptoParams;
     DiskLibHandle handle = nullptr;
-    ChainInfo* chainText = nullptr;
-    DiskLibError error = DiskLibOpenInt(&request, false, true, &handle, nullptr, &chainText);
+    ChainInfo* chainInfo = nullptr;
+    error = DiskLibOpenInt(&request, false, true, &handle, nullptr, &chainInfo);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB   : Unlink() : Failed to open '%s' : %s\n", fileName,
             DiskLib_Err2String(error));
         return error;
     }
-    const OwnedChainInfo info(chainText);
-    bool deletable = true;
-    error = DiskLibIsDeletable(handle, "deletable", true, &deletable);
-    if (DiskLibOk(error) && !deletable) {
-        error = DISKLIB_MARKEDASNODELETE;
-    }
-    // Nothing of the disk may change while somebody else has it open.
+    Deletion deletion = {};
+    deletion.info.reset(chainInfo);
     DescriptorLock lock;
-    const char* path = info->links[0]->fileName;
+    error = Prepare(handle, cryptoParams, unlinkFlags, isAbandoned, &lock, &deletion);
     DiskLib_Close(handle);
     if (DiskLibOk(error)) {
-        error = lock.Take(path);
-    }
-    if (DiskLibOk(error)) {
-        error = UnlinkFiles(path, info->links[0]);
+        error = Delete(deletion, cryptoParams);
     }
     Log("DISKLIB-LIB   : %s: Disk delete %s { result:%d, Msg: '%s', fileName:'%s'}\n", __func__,
         DiskLibOk(error) ? "successfully completed" : "failed to complete", error,
         DiskLib_Err2String(error), fileName);
     return error;
+}
+
+}  // namespace
+
+DiskLibError DiskLibUnlinkDescriptor(const char* path) {
+    const uint32_t busyTime = diskLibMiscOptions.lockRetries * busyPause;
+    if (File_UnlinkRetry(path, busyTime) == 0 || errno == ENOENT) {
+        return DISKLIB_SUCCESS;
+    }
+    const DiskLibError error = DiskLib_MakeErrorFromSystem(errno);
+    Log("DISKLIB-LIB   :%s: Cannot remove disk descriptor `%s': %s\n", __func__, path,
+        DiskLib_Err2String(error));
+    return error;
+}
+
+DiskLibError DiskLib_UnlinkWithFlags(const char* fileName, KeySafeUserRing* cryptoParams,
+                                     uint32_t flags) {
+    return DiskLibUnlinkInt(fileName, cryptoParams, flags, false);
+}
+
+DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams) {
+    return DiskLib_UnlinkWithFlags(fileName, cryptoParams, 0);
 }

@@ -66,6 +66,12 @@ enum ExtentRun : int32_t {
     EXTENT_RUN_ZERO = 2,    // reads as zeros, whatever a parent holds
 };
 
+// An open file of the hypervisor's volumes.
+struct ExtentVolumeFile {
+    uint64_t handleID;  // the volume's own
+    uint32_t descriptor;
+};
+
 // Freed with ExtentInfoFree. A type fills what it knows.
 struct ExtentInfo {
     char* fileName;
@@ -73,9 +79,9 @@ struct ExtentInfo {
     uint32_t access;
     ExtentType type;
     ObjExtParams* objParams;
-    uint32_t grainSize;  // in sectors
-    void* fileID;        // of the hypervisor's volumes; not owned
-    uint32_t contentID;  // of legacy types
+    uint32_t grainSize;                  // in sectors
+    const ExtentVolumeFile* volumeFile;  // NULL on other volumes; not owned
+    uint32_t contentID;                  // of legacy types
     uint8_t* deviceInfo;
     char* deviceID;
     uint32_t compressAlgorithm;

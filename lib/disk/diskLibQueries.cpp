@@ -1,0 +1,201 @@
+// What callers ask about single links of an open chain. A link is named by its offset: 0 is the disk
+// itself, its parents follow.
+#include <cstring>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/companionHooks.h"
+#include "disk/diskLibChildInt.h"
+#include "object/objLib.h"
+
+namespace {
+
+DiskLibError RefuseOffset(const char* function, int32_t offset) {
+    Log("DISKLIB-LIB   : %s: Invalid handle or offset: %d.\n", function, offset);
+    return DISKLIB_INVAL;
+}
+
+DiskLibError ReadChain(const char* function, DiskLibHandle handle, OwnedChainInfo* info) {
+    ChainInfo* record = nullptr;
+    const DiskLibError error = DiskChainGetInfo(handle->chain, &record);
+    info->reset(record);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s: Failed to get disk info : %s (%d).\n", function,
+            DiskLib_Err2String(error), error);
+    }
+    return error;
+}
+
+// The link at the offset stays the information's.
+DiskLibError ReadLink(const char* function, DiskLibHandle handle, int32_t offset,
+                      OwnedChainInfo* info, const DiskLinkInfo** link) {
+    if (!DiskLibHandleIsValid(handle) || offset < 0) {
+        return RefuseOffset(function, offset);
+    }
+    const DiskLibError error = ReadChain(function, handle, info);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if (static_cast<size_t>(offset) >= (*info)->links.size()) {
+        return RefuseOffset(function, offset);
+    }
+    *link = (*info)->links[offset];
+    return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_OpenCOWNodeAtOffset(DiskLibHandle handle, int32_t offset, uint64_t argument,
+                                         void* record, uint32_t* node, uint64_t* handleID) {
+    if (!DiskLibHandleIsValid(handle) || offset < 0) {
+        return RefuseOffset(__func__, offset);
+    }
+    const DiskLibError error =
+        ChainQlxOpenCOWNodeAtOffset(handle->chain, offset, argument, record, node, handleID);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB   ", "Failed to get sparse disk FHID: %s (%d).",
+                    DiskLib_Err2String(error), error);
+    }
+    return error;
+}
+
+DiskLibError DiskLib_GetDiskFHIDAtOffset(DiskLibHandle handle, int32_t offset, uint64_t* handleID,
+                                         uint32_t* descriptor) {
+    OwnedChainInfo info;
+    const DiskLinkInfo* link = nullptr;
+    const DiskLibError error = ReadLink(__func__, handle, offset, &info, &link);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const size_t numExtents = info->links.front()->extents.size();
+    if (numExtents > 1) {
+        DISKLIB_LOG(logError, "LIB   ",
+                    "Failed to get disk FHID. Number of extents(%zu) exceeds the supported "
+                    "limit(1).",
+                    numExtents);
+        return DISKLIB_NOTSUPPORTED;
+    }
+    const ExtentVolumeFile* file =
+        !link->extents.empty() ? link->extents.front()->volumeFile : nullptr;
+    if (file == nullptr) {
+        return DISKLIB_NOTSUPPORTED;
+    }
+    if (handleID != nullptr) {
+        *handleID = file->handleID;
+    }
+    if (descriptor != nullptr) {
+        *descriptor = file->descriptor;
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLib_GetDiskPathAtOffset(DiskLibHandle handle, int32_t offset, char** path) {
+    if (path == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    *path = nullptr;
+    OwnedChainInfo info;
+    const DiskLinkInfo* link = nullptr;
+    const DiskLibError error = ReadLink(__func__, handle, offset, &info, &link);
+    if (DiskLibOk(error)) {
+        *path = UtilSafeStrdup0(link->fileName);
+    }
+    return error;
+}
+
+DiskLibError DiskLib_GetFileAllocTypeAtOffset(DiskLibHandle handle, int32_t offset,
+                                              DiskLibFileAllocationType* type) {
+    OwnedChainInfo info;
+    const DiskLinkInfo* link = nullptr;
+    const DiskLibError error = ReadLink(__func__, handle, offset, &info, &link);
+    if (DiskLibOk(error)) {
+        const ExtentInfo* first = !link->extents.empty() ? link->extents.front() : nullptr;
+        *type = first != nullptr && first->hasAllocation ? first->allocType
+                                                         : DISKLIB_FILE_ALLOCATION_UNKNOWN;
+    }
+    return error;
+}
+
+DiskLibError DiskLib_IsPromoteAllowed(DiskLibHandle handle, int32_t offset, int32_t numLinks,
+                                      bool* allowed) {
+    if (!DiskLibHandleIsValid(handle)) {
+        DISKLIB_LOG(logError, "LIB   ", "Invalid handle: %d.", offset);
+        return DISKLIB_INVAL;
+    }
+    OwnedChainInfo info;
+    const DiskLibError error = ReadChain(__func__, handle, &info);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const auto length = static_cast<int32_t>(info->links.size());
+    if (offset < 0 || numLinks < 0 || offset >= length || numLinks > length - offset) {
+        DISKLIB_LOG(logError, "LIB   ",
+                    "Invalid offset %d or number of links to be deleted %d. Total number of links "
+                    "in the chain %d.",
+                    offset, numLinks, length);
+        return DISKLIB_INVAL;
+    }
+    const auto isNativeChild = [&](int32_t index) {
+        const char* hint = info->links[index]->nativeParentHint;
+        return hint != nullptr && *hint != '\0';
+    };
+    *allowed = !isNativeChild(offset) ||
+               (numLinks <= 1 && (offset == 0 || !isNativeChild(offset - 1)));
+    return DISKLIB_SUCCESS;
+}
+
+// --- Objects that are managed elsewhere
+
+namespace {
+
+DiskLibError UnlinkManagedObject(DiskLibHandle handle, const char* fileName) {
+    const auto fail = [&](const char* what, const char* name, DiskLibError error) {
+        Log("DISKLIB-LIB   : %s: Failed to get %s '%s':%s\n", "DiskLib_ReleaseManagedObject", what,
+            name, DiskLib_Err2String(error));
+        return error;
+    };
+    char* text = nullptr;
+    DiskLibError error = DiskLib_GetObjectIdByLinkOffset(handle, 0, &text);
+    const Owned<char> objectID(text);
+    if (!DiskLibOk(error)) {
+        return fail("the objectID associated with the descriptor file", fileName, error);
+    }
+    ObjType type = OBJ_TYPE_NONE;
+    error = DiskLib_MakeErrorFromObj(ObjLib_GetObjType(objectID.get(), &type));
+    if (!DiskLibOk(error)) {
+        return fail("the object type from objectID", objectID.get(), error);
+    }
+    if (type != OBJ_TYPE_RERO) {
+        Log("DISKLIB-LIB   : %s: Release managed object is only supported for RERO. The descriptor "
+            "file '%s' provided is not associated with a RERO object.\n",
+            "DiskLib_ReleaseManagedObject", fileName);
+        return DISKLIB_INVAL;
+    }
+    constexpr uint32_t releaseFlag = 0x20;
+    error = DiskLib_MakeErrorFromObj(ObjLib_Unlink(objectID.get(), releaseFlag, nullptr));
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s: Unlinking object `%s' failed: %s\n",
+            "DiskLib_ReleaseManagedObject", objectID.get(), DiskLib_Err2String(error));
+        return error;
+    }
+    return DiskLibUnlinkDescriptor(fileName);
+}
+
+}  // namespace
+
+DiskLibError DiskLib_ReleaseManagedObject(const char* fileName) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    DiskLibHandle handle = nullptr;
+    DiskLibError error =
+        DiskLib_Open(fileName, OPEN_INFO_ONLY | OPEN_INFO | OPEN_LOCK, nullptr, &handle);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB   ", "Failed to open '%s':%s",
+                    fileName != nullptr ? fileName : "(null)", DiskLib_Err2String(error));
+        return error;
+    }
+    error = UnlinkManagedObject(handle, fileName);
+    DiskLib_Close(handle);
+    return error;
+}

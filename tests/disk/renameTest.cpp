@@ -1,0 +1,195 @@
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "support/diskFixture.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr uint64_t capacity = 20480;
+
+struct Kind {
+    const char* name;
+    DiskLibCreateType type;
+    size_t files;
+    void (*adjust)(DiskLibCreateParam* param);
+};
+
+void Nothing(DiskLibCreateParam*) {}
+
+constexpr Kind kinds[] = {
+    {"monolithicSparse", DISKLIB_CREATE_MONOLITHIC_SPARSE, 2, Nothing},
+    {"twoGbMaxExtentSparse", DISKLIB_CREATE_TWOGB_SPARSE, 5,
+     [](DiskLibCreateParam* param) { param->splitSize = 5120; }},
+    {"streamOptimized", DISKLIB_CREATE_STREAM_OPTIMIZED, 1, Nothing},
+    {"monolithicFlat", DISKLIB_CREATE_MONOLITHIC_FLAT, 2, Nothing},
+    {"twoGbMaxExtentFlat", DISKLIB_CREATE_TWOGB_FLAT, 5,
+     [](DiskLibCreateParam* param) { param->splitSize = 5120; }},
+    {"legacySparse", DISKLIB_CREATE_LEGACY_SPARSE, 1,
+     [](DiskLibCreateParam* param) { param->adapterType = DISKLIB_ADAPTER_BUSLOGIC; }},
+};
+
+class RenameTest : public DiskTest {
+protected:
+    RenameTest() {
+        for (const char* name : {"a", "b"}) {
+            fs::create_directory(folder / name);
+        }
+    }
+
+    std::string Path(const std::string& name) {
+        return folder / name + ".qld";
+    }
+
+    void Create(const Kind& kind, const std::string& path, bool encrypted, DiskModel* model) {
+        DiskLibCreateParam param = Param(kind.type, path, model->data.size() / DISKLIB_SECTOR_SIZE);
+        kind.adjust(&param);
+        if (encrypted) {
+            Encrypt(&param);
+        }
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskLibHandle disk = Open(path, OPEN_LOCK, Keys(encrypted));
+        ASSERT_NE(disk, nullptr);
+        if (kind.type == DISKLIB_CREATE_STREAM_OPTIMIZED) {
+            model->WriteInOrder(disk);
+        } else {
+            model->WriteRandomly(disk, 30);
+        }
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+
+    void ExpectHolds(const std::string& path, DiskModel* model, KeySafeUserRing* keys,
+                     DiskLibOpenFlags flags = 0) {
+        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_RDONLY | flags, keys);
+        ASSERT_NE(disk, nullptr);
+        model->ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+
+    KeySafeUserRing* Keys(bool encrypted) {
+        return encrypted ? ring : nullptr;
+    }
+
+    // Every file, small ones with their contents.
+    std::map<std::string, std::string> Everything() {
+        std::map<std::string, std::string> result;
+        for (const auto& entry : fs::recursive_directory_iterator(folder.path())) {
+            std::string& text = result[entry.path()];
+            if (entry.is_regular_file() && entry.file_size() < 10000) {
+                std::ifstream file(entry.path());
+                std::getline(file, text, '\0');
+            }
+        }
+        return result;
+    }
+
+    static size_t FilesIn(const std::string& path) {
+        return std::distance(fs::directory_iterator(path), fs::directory_iterator());
+    }
+};
+
+TEST_F(RenameTest, EveryKindTakesAllItsFilesAlong) {
+    for (const Kind& kind : kinds) {
+        for (const bool encrypted : {false, true}) {
+            if (encrypted && kind.type == DISKLIB_CREATE_LEGACY_SPARSE) {
+                continue;
+            }
+            SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
+            DiskModel model(capacity, 1);
+            Create(kind, Path("a/disk"), encrypted, &model);
+            std::string path = Path("a/disk");
+            for (const char* next : {"a/other name", "b/disk", "a/disk"}) {
+                SCOPED_TRACE(next);
+                ASSERT_DISK_OK(DiskLib_Rename(path.c_str(), Path(next).c_str(), Keys(encrypted)));
+                path = Path(next);
+                ExpectHolds(path, &model, Keys(encrypted));
+                EXPECT_EQ(FilesIn(fs::path(path).parent_path()), kind.files);
+                EXPECT_EQ(FilesIn(folder / "a") + FilesIn(folder / "b"), kind.files);
+            }
+            EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), Keys(encrypted)));
+            EXPECT_EQ(FilesIn(folder / "a"), 0U);
+        }
+    }
+}
+
+// Something that keeps a disk from getting another name, or from being deleted.
+struct Obstacle {
+    const char* name;
+    void (*put)(const fs::path& folder);
+    void (*remove)(const fs::path& folder);
+    bool deletable;
+};
+
+constexpr uid_t nobody = 65534;
+
+void LimitFiles(rlim_t bytes) {
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = std::min(bytes, limit.rlim_max);
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+// Lets another user work in folders where everybody may only remove what is his own.
+void BecomeNobody(const fs::path& folder) {
+    for (const fs::path& path : {folder, folder / "a", folder / "b"}) {
+        ASSERT_EQ(chmod(path.c_str(), 01777), 0);
+    }
+    for (const auto& entry : fs::directory_iterator(folder / "a")) {
+        ASSERT_EQ(chmod(entry.path().c_str(), 0666), 0);
+        if (entry.path().filename() != "disk-s003.qld") {
+            ASSERT_EQ(chown(entry.path().c_str(), nobody, nobody), 0);
+        }
+    }
+    ASSERT_EQ(seteuid(nobody), 0);
+}
+
+constexpr Obstacle obstacles[] = {
+    {"a file with the new name", [](const fs::path& f) { std::ofstream(f / "b/disk.qld") << "x"; },
+     [](const fs::path& f) { fs::remove(f / "b/disk.qld"); }, true},
+    {"a file with the name of a data file",
+     [](const fs::path& f) { std::ofstream(f / "b/disk-s002.qld") << "x"; },
+     [](const fs::path& f) { fs::remove(f / "b/disk-s002.qld"); }, true},
+    {"a link that leads nowhere",
+     [](const fs::path& f) { fs::create_symlink("nowhere", f / "b/disk-s003.qld"); },
+     [](const fs::path& f) { fs::remove(f / "b/disk-s003.qld"); }, true},
+    {"no folder", [](const fs::path& f) { fs::remove(f / "b"); },
+     [](const fs::path& f) { fs::create_directory(f / "b"); }, true},
+    {"no room for a descriptor", [](const fs::path&) { LimitFiles(300); },
+     [](const fs::path&) { LimitFiles(RLIM_INFINITY); }, true},
+    {"a data file that is somebody else's", BecomeNobody,
+     [](const fs::path&) { ASSERT_EQ(seteuid(0), 0); }, false},
+};
+
+TEST_F(RenameTest, WhatFailsLeavesTheDiskAsItWas) {
+    DiskModel model(capacity, 2);
+    Create(kinds[1], Path("a/disk"), false, &model);
+    for (const Obstacle& obstacle : obstacles) {
+        if (!obstacle.deletable && geteuid() != 0) {
+            continue;
+        }
+        SCOPED_TRACE(obstacle.name);
+        obstacle.put(folder.path());
+        const auto before = Everything();
+        EXPECT_FALSE(
+            DiskLibOk(DiskLib_Rename(Path("a/disk").c_str(), Path("b/disk").c_str(), nullptr)));
+        if (!obstacle.deletable) {
+            EXPECT_FALSE(DiskLibOk(DiskLib_Unlink(Path("a/disk").c_str(), nullptr)));
+        }
+        const auto after = Everything();
+        obstacle.remove(folder.path());
+        EXPECT_EQ(after, before);
+        ExpectHolds(Path("a/disk"), &model, nullptr);
+    }
+    EXPECT_DISK_OK(DiskLib_Rename(Path("a/disk").c_str(), Path("b/disk").c_str(), nullptr));
+    ExpectHolds(Path("b/disk"), &model, nullptr);
+}
+
+}  // namespace
