@@ -34,11 +34,13 @@ struct State {
 };
 State* state = nullptr;
 
-AIOMgrError Perform(const Request& request) {
+AIOMgrError Perform(const Request& request, uint64_t* done) {
     AIOMgrError error = AIOMGR_SUCCESS;
+    TestRequest described = {request.write, request.offset, request.bytes};
     if (state->outcome != nullptr) {
-        error = state->outcome({request.write, request.offset, request.bytes});
+        error = state->outcome(described);
     }
+    *done = error == AIOMGR_SUCCESS ? described.bytes : 0;
     return error != AIOMGR_SUCCESS
                ? error
                : gSimpleAIOMgr.Queue(request.handle, request.entries.data(),
@@ -57,9 +59,9 @@ void Work() {
         const Request request = std::move(state->waiting.back());
         state->waiting.pop_back();
         lock.unlock();
-        const AIOMgrError error = Perform(request);
-        request.completion(request.clientData, request.token,
-                           error == AIOMGR_SUCCESS ? request.bytes : 0, error);
+        uint64_t done = 0;
+        const AIOMgrError error = Perform(request, &done);
+        request.completion(request.clientData, request.token, done, error);
         lock.lock();
         state->inFlight[request.handle]--;
         state->changed.notify_all();
@@ -72,7 +74,8 @@ AIOMgrError Queue(AIOHandle* handle, const struct iovec* entries, uint32_t count
     Request request = {
         handle, {entries, entries + count}, write, offset, bytes, token, completion, clientData};
     if (completion == nullptr) {
-        return Perform(request);
+        uint64_t done = 0;
+        return Perform(request, &done);
     }
     const std::lock_guard lock(state->lock);
     state->inFlight[handle]++;

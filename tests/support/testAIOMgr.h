@@ -10,14 +10,14 @@
 struct TestRequest {
     bool write;
     uint64_t offset;
-    uint64_t bytes;
+    uint64_t bytes;  // what the completion is told; a test may lower it
 };
 
 // While it lives the manager can be used. `outcome` is asked about every request, on any thread:
 // what it answers becomes of the request, which is only carried out for AIOMGR_SUCCESS.
 class TestAIOMgr {
 public:
-    using Outcome = std::function<AIOMgrError(const TestRequest& request)>;
+    using Outcome = std::function<AIOMgrError(TestRequest& request)>;
 
     explicit TestAIOMgr(Outcome outcome = nullptr);
     ~TestAIOMgr();
