@@ -60,13 +60,16 @@ std::vector<char> Contents(size_t size) {
     return data;
 }
 
-// A disk that holds data everywhere, and a file with the same.
+// A disk that holds data everywhere, and a file with the same. For a flat disk that is its own: how
+// the system caches a file depends on how it was written.
 struct Pair {
     Folder folder;
     DiskLibHandle disk;
-    int file = open((folder / "plain").c_str(), O_RDWR | O_CREAT, 0600);
+    int file;
 
     explicit Pair(DiskLibCreateType type) : disk(Make(folder, type)) {
+        const bool flat = type == DISKLIB_CREATE_MONOLITHIC_FLAT;
+        file = open((folder / (flat ? "disk-flat.qld" : "plain")).c_str(), O_RDWR | O_CREAT, 0600);
         const std::vector<char> data = Contents(1 << 20);
         for (size_t at = 0; at < diskSize; at += data.size()) {
             DiskLib_Write(disk, at / sectorSize, data.size() / sectorSize, data.data(), nullptr,
