@@ -525,23 +525,55 @@ void FillFromParent(GrainWrite* write) {
     }
 }
 
+// Whether nothing that is in use follows the grain in the file. A crash can leave other things
+// there, which goes unnoticed until a grain is to grow into their room: then the tables tell, once.
+bool EndsFile(const GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    const uint64_t end = write->oldPlace + write->oldSectors;
+    std::unique_lock lock(extent->lock);
+    const uint64_t endOfFile = extent->endOfFile;
+    if (end == endOfFile) {
+        return true;
+    }
+    if (extent->tailChecked || extent->busy.size() > 1) {
+        return false;
+    }
+    lock.unlock();
+    uint32_t last = 0;
+    const DiskLibError error = SparseUtil_IterateAllGTEs(
+        extent, false,
+        [](SparseExtent*, uint32_t, uint32_t gtIndex, const uint32_t* table, void* clientData) {
+            auto* highest = static_cast<uint32_t*>(clientData);
+            *highest = std::max(*highest, table[gtIndex]);
+        },
+        &last);
+    lock.lock();
+    if (!DiskLibOk(error) || extent->endOfFile != endOfFile || extent->busy.size() > 1) {
+        return false;
+    }
+    extent->tailChecked = true;
+    const uint32_t* tables = extent->gd->entries;
+    if (last != write->oldPlace || extent->layout.gdOffset > last ||
+        std::any_of(tables, tables + extent->gd->numEntries,
+                    [=](uint32_t table) { return table > last; })) {
+        return false;
+    }
+    extent->endOfFile = end;
+    extent->cutDue = true;
+    return true;
+}
+
 void OldGrainRead(void* clientData, uint32_t, uint64_t, ObjLibError objError) {
     auto* write = static_cast<GrainWrite*>(clientData);
-    SparseExtent* extent = write->extent.get();
     if (objError != OBJLIB_SUCCESS) {
         Complete(write, DiskLib_MakeErrorFromObj(objError));
-        return;
-    }
-    std::unique_lock lock(extent->lock);
-    const bool last = write->oldPlace + write->oldSectors == extent->endOfFile;
-    lock.unlock();
-    if (last) {
+    } else if (EndsFile(write)) {
         Append(write);
-        return;
+    } else {
+        Log("DISKLIB-SPARSE: \"%s\" : can't RMW interior of compressed sparse disk.\n",
+            write->extent->path.c_str());
+        Complete(write, DISKLIB_RDONLY);
     }
-    Log("DISKLIB-SPARSE: \"%s\" : can't RMW interior of compressed sparse disk.\n",
-        extent->path.c_str());
-    Complete(write, DISKLIB_RDONLY);
 }
 
 void ReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile,

@@ -101,6 +101,7 @@ struct SparseExtent : Extent {
     uint64_t endOfFile;  // where the next grain goes, in sectors
     bool markerDue;      // the file doesn't end with the end-of-stream marker
     bool cutDue;         // the file may go on behind its last grain
+    bool tailChecked;    // for what a crash left behind the last grain
     std::vector<std::pair<uint64_t, uint64_t>> unused;  // start and end of rooms left empty
 
     GDCache* gd;  // these are missing without I/O
