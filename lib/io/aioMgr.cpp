@@ -110,12 +110,6 @@ AIOMgrError AIOMgrIoctl(const FileIODescriptor* file, int32_t request, uint64_t 
                       : AIOMgr_MakeError(AIOMGR_SUCCESS, static_cast<uint32_t>(result));
 }
 
-AIOMgrError AIOMgrGetSize(const FileIODescriptor* file, uint64_t* size) {
-    const int64_t length = FileIO_GetSize(file);
-    *size = static_cast<uint64_t>(length);
-    return length < 0 ? AIOMgrFromErrno(errno) : AIOMGR_SUCCESS;
-}
-
 bool AIOMgr_Init(void) {
     const MXUserExclGuard locked(InitLock());
     if (initCount++ == 0) {

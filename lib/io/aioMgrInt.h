@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "base/owned.h"
 #include "io/aioMgr.h"
 #include "io/fileIO.h"
 
@@ -27,4 +28,48 @@ AIOMgrError AIOMgrFromFileIO(FileIOResult result);
 
 // An ioctl on the open file, with super-user rights when it was opened for that.
 AIOMgrError AIOMgrIoctl(const FileIODescriptor* file, int32_t request, uint64_t argument);
-AIOMgrError AIOMgrGetSize(const FileIODescriptor* file, uint64_t* size);
+
+// Slots for managers that work with an ordinary open file, which their handle areas begin with.
+AIOMgrError AIOMgrFileOpen(AIOHandle* handle, const char* path, uint32_t access, uint32_t action);
+[[noreturn]] void AIOMgrFileQueueReserved();
+AIOMgrError AIOMgrFileGetSize(AIOHandle* handle, uint64_t* size);
+AIOMgrError AIOMgrFileTruncate(AIOHandle* handle, uint64_t size);
+AIOMgrError AIOMgrFileSync(AIOHandle* handle);
+bool AIOMgrFileSupportsFileSize(AIOHandle* handle, uint64_t size);
+AIOMgrError AIOMgrFileGetAllocSize(AIOHandle* handle, uint64_t* logicalSize,
+                                   uint64_t* allocatedSize);
+AIOMgrError AIOMgrFileGetFlags(AIOHandle* handle, uint32_t* access);
+AIOMgrError AIOMgrFileGetFD(AIOHandle* handle, int32_t* descriptor);
+
+// The same where requests may be queued: the areas then begin with this.
+struct AIOMgrQueueingFile {
+    FileIODescriptor file;
+    std::atomic<uint32_t> forcedSync = 0;  // requests are done at once while this isn't 0
+};
+bool AIOMgrQueueingFileIsAsync(AIOHandle* handle);
+void AIOMgrQueueingFileForceSyncMode(AIOHandle* handle, bool on);
+
+// A copy of a caller's entries for as long as a queued request needs them: short lists stay within
+// the record. For records of a request pool, so that nothing is set up by itself.
+class AIOMgrEntries {
+public:
+    void Keep(const iovec* entries, uint32_t count);
+    void Forget();
+
+    const iovec* entries() const {
+        return mEntries;
+    }
+    int count() const {
+        return static_cast<int>(mCount);
+    }
+
+private:
+    static constexpr uint32_t room = 16;
+
+    iovec* mEntries;
+    uint32_t mCount;
+    iovec mKept[room];
+};
+
+// Memory that a file opened unbuffered can be read into and written from, or NULL.
+Owned<char> AIOMgrAlignedBuffer(size_t size);

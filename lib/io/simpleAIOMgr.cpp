@@ -1,9 +1,7 @@
 // The manager "Simple": every request is done on the calling thread before the call returns. It
 // counts what it does and logs that at its end.
-#include <errno.h>
-
-#include "base/verify.h"
 #include "io/aioMgrInt.h"
+#include "platform/log.h"
 
 namespace {
 
@@ -48,9 +46,7 @@ AIOMgrError SimpleOpen(AIOMgrEntry* manager, AIOHandle* handle, const char* path
     OpenFile* open = Of(handle);
     open->counters = static_cast<Counters*>(manager->area);
     open->counters->opens++;
-    FileIO_Invalidate(&open->file);
-    return AIOMgrFromFileIO(
-        FileIO_Open(&open->file, path, access, static_cast<FileIOOpenAction>(action)));
+    return AIOMgrFileOpen(handle, path, access, action);
 }
 
 AIOMgrError SimpleClose(AIOHandle* handle) {
@@ -85,10 +81,6 @@ AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t
     return Answer(AIOMgrFromFileIO(result), token, done, completion, clientData);
 }
 
-void SimpleQueueReserved(void) {
-    NOT_IMPLEMENTED();
-}
-
 AIOMgrError SimplePosixIoctl(AIOHandle* handle, int32_t request, uint64_t argument, uint32_t token,
                              AIOMgrCmplFn completion, void* clientData) {
     const OpenFile* open = Of(handle);
@@ -100,41 +92,11 @@ bool SimpleWait(AIOHandle*) {
     return false;
 }
 
-AIOMgrError SimpleGetSize(AIOHandle* handle, uint64_t* size) {
-    return AIOMgrGetSize(&Of(handle)->file, size);
-}
-
-AIOMgrError SimpleTruncate(AIOHandle* handle, uint64_t size) {
-    return FileIO_Truncate(&Of(handle)->file, size) ? AIOMGR_SUCCESS : AIOMgrFromErrno(errno);
-}
-
-AIOMgrError SimpleSync(AIOHandle* handle) {
-    return AIOMgrFromFileIO(FileIO_Sync(&Of(handle)->file));
-}
-
 bool SimpleIsHandleAsync(AIOHandle*) {
     return false;
 }
 
 void SimpleForceSyncMode(AIOHandle*, bool) {}
-
-bool SimpleSupportsFileSize(AIOHandle* handle, uint64_t size) {
-    return FileIO_SupportsFileSize(&Of(handle)->file, size);
-}
-
-AIOMgrError SimpleGetAllocSize(AIOHandle* handle, uint64_t* logicalSize, uint64_t* allocatedSize) {
-    return AIOMgrFromFileIO(FileIO_GetAllocSize(&Of(handle)->file, logicalSize, allocatedSize));
-}
-
-AIOMgrError SimpleGetFlags(AIOHandle* handle, uint32_t* access) {
-    *access = FileIO_GetFlags(&Of(handle)->file);
-    return AIOMGR_SUCCESS;
-}
-
-AIOMgrError SimpleGetFD(AIOHandle* handle, int32_t* descriptor) {
-    *descriptor = Of(handle)->file.descriptor;
-    return AIOMGR_SUCCESS;
-}
 
 }  // namespace
 
@@ -146,18 +108,18 @@ const AIOMgrInterface gSimpleAIOMgr = {
     .Open = SimpleOpen,
     .Close = SimpleClose,
     .Queue = SimpleQueue,
-    .QueueReserved = SimpleQueueReserved,
+    .QueueReserved = AIOMgrFileQueueReserved,
     .PosixIoctl = SimplePosixIoctl,
     .Wait = SimpleWait,
-    .GetSize = SimpleGetSize,
-    .Truncate = SimpleTruncate,
-    .Sync = SimpleSync,
+    .GetSize = AIOMgrFileGetSize,
+    .Truncate = AIOMgrFileTruncate,
+    .Sync = AIOMgrFileSync,
     .IsHandleAsync = SimpleIsHandleAsync,
     .ForceSyncMode = SimpleForceSyncMode,
     .LogStats = nullptr,
-    .SupportsFileSize = SimpleSupportsFileSize,
-    .GetAllocSize = SimpleGetAllocSize,
+    .SupportsFileSize = AIOMgrFileSupportsFileSize,
+    .GetAllocSize = AIOMgrFileGetAllocSize,
     .SetAllocSize = nullptr,
-    .GetFlags = SimpleGetFlags,
-    .GetFD = SimpleGetFD,
+    .GetFlags = AIOMgrFileGetFlags,
+    .GetFD = AIOMgrFileGetFD,
 };
