@@ -309,7 +309,8 @@ DiskLibError DiskLib_UnlinkWithFlags(const char* fileName, KeySafeUserRing* cryp
 // another file system.
 DiskLibError DiskLib_Rename(const char* source, const char* destination,
                             KeySafeUserRing* cryptoParams);
-// The same, but copies the disk where it can't be renamed.
+// The same, but copies the disk where it can't be renamed. For that a child must find its parents:
+// move it before them.
 DiskLibError DiskLib_Move(const char* source, const char* destination,
                           KeySafeUserRing* cryptoParams, DiskLibProgressFunc progress,
                           void* progressData);

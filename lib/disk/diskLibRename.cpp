@@ -36,34 +36,26 @@ private:
     FileIODescriptor file;
 };
 
-// On the distributed datastore a disk's folder can be a file system of its own.
-DiskLibError CheckPlaces(const char* source, const char* destination, bool mayCopy, bool* sameFS,
-                         bool* sameDatastore) {
+// On the distributed datastore a disk's folder can be a file system of its own, and then only the
+// descriptor moves.
+DiskLibError CheckPlaces(const char* source, const char* destination, bool mayCopy,
+                         bool* onlyDescriptor) {
     constexpr char distributed[] = "/garn/volumes/brel:";
-    const Owned<char> from(File_GetUniqueFileSystemID(source));
-    const Owned<char> to(File_GetUniqueFileSystemID(destination));
-    *sameFS = from != nullptr && to != nullptr && strcmp(from.get(), to.get()) == 0;
-    *sameDatastore = false;
+    *onlyDescriptor = false;
     if (strncmp(source, distributed, strlen(distributed)) != 0 ||
         strncmp(destination, distributed, strlen(distributed)) != 0) {
         return DISKLIB_SUCCESS;
     }
-    *sameDatastore = *sameFS || ObjLib_AreInSameDatastore(source, destination);
-    if (*sameDatastore || mayCopy) {
+    const Owned<char> from(File_GetUniqueFileSystemID(source));
+    const Owned<char> to(File_GetUniqueFileSystemID(destination));
+    const bool sameFS = from != nullptr && to != nullptr && strcmp(from.get(), to.get()) == 0;
+    *onlyDescriptor = !sameFS && ObjLib_AreInSameDatastore(source, destination);
+    if (sameFS || *onlyDescriptor || mayCopy) {
         return DISKLIB_SUCCESS;
     }
     DISKLIB_LOG(logError, "LIB   ", "Direct rename a Brel disk from '%s' to '%s' is not allowed.",
                 source, destination);
     return DISKLIB_INVAL;
-}
-
-DiskLibError RenameOpenDisk(DiskLibHandle handle, const char* source, const char* destination,
-                            bool sameFS, bool sameDatastore) {
-    if (sameFS) {
-        return DiskLibRenameFiles(handle, destination);
-    }
-    return sameDatastore ? DiskLinkMoveDescriptor(handle->chain->links, source, destination)
-                         : DISKLIB_X_FS;
 }
 
 DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserRing* cryptoParams,
@@ -93,10 +85,9 @@ DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserR
         return error;
     }
     const Owned<char> path(UtilSafeStrdup0(DiskLinkFileName(handle->chain->links)));
-    bool sameFS = false;
-    bool sameDatastore = false;
+    bool onlyDescriptor = false;
     bool detached = false;
-    error = CheckPlaces(path.get(), target.get(), mayCopy, &sameFS, &sameDatastore);
+    error = CheckPlaces(path.get(), target.get(), mayCopy, &onlyDescriptor);
     if (DiskLibOk(error)) {
         error = DiskLibVDFMDetachFilters(handle, &detached);
     }
@@ -105,7 +96,9 @@ DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserR
         error = lock.Take(target.get());
     }
     if (DiskLibOk(error)) {
-        error = RenameOpenDisk(handle, path.get(), target.get(), sameFS, sameDatastore);
+        error = onlyDescriptor
+                    ? DiskLinkMoveDescriptor(handle->chain->links, path.get(), target.get())
+                    : DiskLibRenameFiles(handle, target.get(), false);
     }
     const DiskLibError closeError = DiskLib_Close(handle);
     if (!DiskLibOk(closeError)) {
@@ -124,4 +117,13 @@ DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserR
 DiskLibError DiskLib_Rename(const char* source, const char* destination,
                             KeySafeUserRing* cryptoParams) {
     return RenameInt(source, destination, cryptoParams, false);
+}
+
+DiskLibError DiskLib_Move(const char* source, const char* destination,
+                          KeySafeUserRing* cryptoParams, DiskLibProgressFunc progress,
+                          void* progressData) {
+    const DiskLibError error = RenameInt(source, destination, cryptoParams, true);
+    return error == DISKLIB_X_FS
+               ? DiskLibMoveByCopy(source, destination, cryptoParams, progress, progressData)
+               : error;
 }

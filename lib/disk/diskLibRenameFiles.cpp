@@ -123,12 +123,13 @@ DiskLibError RenameFile(const std::string& from, const std::string& to) {
 // One disk on its way to another name. Every step that fails takes back what was done before.
 class Renaming {
 public:
-    Renaming(DiskLibHandle disk, const char* newPath, DiskLinkInfo* link)
+    Renaming(DiskLibHandle disk, const char* newPath, DiskLinkInfo* link, bool mayReplace)
         : handle(disk),
           descriptor(disk->chain->links->descriptor),
           info(link),
           source(link->fileName),
-          destination(newPath) {}
+          destination(newPath),
+          replace(mayReplace) {}
 
     DiskLibError Run() {
         DiskLibError error = Plan();
@@ -142,12 +143,11 @@ public:
         error = MoveDescriptor();
         if (DiskLibOk(error)) {
             error = DiskLibRenameCompanions(handle, source.c_str(), destination.c_str());
-            if (DiskLibOk(error) && createdDescriptor) {
-                const int systemError = File_Unlink(source.c_str());
-                error = systemError != 0 ? DiskLib_MakeErrorFromSystem(systemError) : error;
-                if (!DiskLibOk(error)) {
-                    DiskLibRenameCompanions(handle, destination.c_str(), source.c_str());
-                }
+        }
+        if (DiskLibOk(error)) {
+            error = Commit();
+            if (!DiskLibOk(error)) {
+                DiskLibRenameCompanions(handle, destination.c_str(), source.c_str());
             }
         }
         if (!DiskLibOk(error)) {
@@ -168,7 +168,13 @@ private:
             error = CheckFixedText();
             files.push_back({source, destination});
         }
-        std::vector<const char*> names = {destination.c_str()};
+        if (replace && (embedded || descriptor->type == DESCRIPTOR_LEGACY)) {
+            return DISKLIB_NOTSUPPORTED;
+        }
+        std::vector<const char*> names;
+        if (!replace) {
+            names.push_back(destination.c_str());
+        }
         for (const DiskLibFilePair& pair : files) {
             names.push_back(pair.to.c_str());
         }
@@ -199,6 +205,13 @@ private:
         if (descriptor->type != DESCRIPTOR_NORMAL && descriptor->type != DESCRIPTOR_ENCRYPTED) {
             return DISKLIB_SUCCESS;  // old forms don't name the files that go with them
         }
+        if (replace) {
+            CopyAttributes(destination, source);
+            for (const DiskLibFilePair& pair : files) {
+                CopyAttributes(destination, pair.to);
+            }
+            return WriteNames(source, true);
+        }
         if (!embedded) {
             const DiskLibError error =
                 DiskLibCreateFile(destination.c_str(), source.c_str(), false);
@@ -206,19 +219,27 @@ private:
                 return error;
             }
             createdDescriptor = true;
-            CopyAttributes();
+            CopyAttributes(source, destination);
         }
         return WriteNames(destination, true);
     }
 
+    // From here on the disk has its new name.
+    DiskLibError Commit() {
+        const int systemError = replace ? File_Rename(source.c_str(), destination.c_str())
+                                : createdDescriptor ? File_Unlink(source.c_str())
+                                                    : 0;
+        return systemError == 0 ? DISKLIB_SUCCESS : DiskLib_MakeErrorFromSystem(systemError);
+    }
+
     // The new file belongs to whom the old one belonged, as far as this process may say so.
-    void CopyAttributes() const {
+    static void CopyAttributes(const std::string& from, const std::string& to) {
         struct stat status;
-        if (Posix_Stat(source.c_str(), &status) == 0) {
-            if (Posix_Chown(destination.c_str(), status.st_uid, status.st_gid) != 0) {
-                DISKLIB_LOG(logInfo, "LIB   ", "'%s' gets another owner.", destination.c_str());
+        if (Posix_Stat(from.c_str(), &status) == 0) {
+            if (Posix_Chown(to.c_str(), status.st_uid, status.st_gid) != 0) {
+                DISKLIB_LOG(logInfo, "LIB   ", "'%s' gets another owner.", to.c_str());
             }
-            File_SetFilePermissions(destination.c_str(), static_cast<int>(status.st_mode & 07777));
+            File_SetFilePermissions(to.c_str(), static_cast<int>(status.st_mode & 07777));
         }
     }
 
@@ -250,7 +271,7 @@ private:
             back.push_back({pair.to, pair.from});
         }
         DiskLibError error = DiskLibRenameFileSet(back);
-        if (embedded && DiskLibOk(error) && source != descriptor->fileName) {
+        if ((replace || (embedded && source != descriptor->fileName)) && DiskLibOk(error)) {
             error = WriteNames(source, false);
         }
         descriptor->changed = false;  // the old text stands
@@ -265,6 +286,7 @@ private:
     DiskLinkInfo* info;
     const std::string source;
     const std::string destination;
+    const bool replace;
     DiskLibFilePairs files;
     bool embedded = false;  // the descriptor lies in a data file
     bool createdDescriptor = false;
@@ -285,7 +307,7 @@ DiskLibError DiskLibRenameFileSet(const DiskLibFilePairs& files) {
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination) {
+DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination, bool replace) {
     if (!DescriptorIsValueStorable(destination)) {
         return DISKLIB_INVAL;
     }
@@ -295,5 +317,5 @@ DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination) {
         return error;
     }
     const std::unique_ptr<DiskLinkInfo, void (*)(DiskLinkInfo*)> info(link, DiskLinkFreeInfo);
-    return Renaming(handle, destination, link).Run();
+    return Renaming(handle, destination, link, replace).Run();
 }

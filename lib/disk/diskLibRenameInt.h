@@ -19,4 +19,15 @@ DiskLibError DiskLibRenameFileSet(const DiskLibFilePairs& files);
 // Renames the disk's files after the new name of its descriptor, which nothing may have yet. The
 // disk must be open alone, for I/O and locked, and only be closed afterwards. After a failure it
 // has its old names.
-DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination);
+// With `replace` a file that has the new name is a disk whose place this one takes; until then that
+// one is whole.
+DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination, bool replace);
+
+// Makes a new disk that can take the place of an open one: like it in everything, but for a larger
+// capacity if one is given. The source is open with its parents; `cryptoParams` opened it.
+DiskLibError DiskLibMakeReplacement(DiskLibHandle source, const char* destination,
+                                    uint64_t capacity, KeySafeUserRing* cryptoParams,
+                                    DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLibMoveByCopy(const char* source, const char* destination,
+                               KeySafeUserRing* cryptoParams, DiskLibProgressFunc progress,
+                               void* progressData);

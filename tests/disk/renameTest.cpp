@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -90,6 +91,22 @@ protected:
         return result;
     }
 
+    // A new folder on another file system, or nothing.
+    std::string MakeFolderElsewhere() const {
+        std::string path = "/dev/shm/quellixer-XXXXXX";
+        struct stat here;
+        struct stat there;
+        if (mkdtemp(path.data()) == nullptr) {
+            return "";
+        }
+        if (stat(folder.path().c_str(), &here) == 0 && stat(path.c_str(), &there) == 0 &&
+            here.st_dev != there.st_dev) {
+            return path;
+        }
+        fs::remove(path);
+        return "";
+    }
+
     static size_t FilesIn(const std::string& path) {
         return std::distance(fs::directory_iterator(path), fs::directory_iterator());
     }
@@ -117,6 +134,78 @@ TEST_F(RenameTest, EveryKindTakesAllItsFilesAlong) {
             EXPECT_EQ(FilesIn(folder / "a"), 0U);
         }
     }
+}
+
+// Moving to another file system takes a copy.
+TEST_F(RenameTest, EveryKindMovesToAnotherFileSystem) {
+    const std::string elsewhere = MakeFolderElsewhere();
+    if (elsewhere.empty()) {
+        GTEST_SKIP() << "no other file system";
+    }
+    for (const Kind& kind : kinds) {
+        for (const bool encrypted : {false, true}) {
+            if (kind.type == DISKLIB_CREATE_LEGACY_SPARSE) {
+                continue;
+            }
+            SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
+            DiskModel model(capacity, 3);
+            Create(kind, Path("a/disk"), encrypted, &model);
+            const std::string path = elsewhere + "/disk.qld";
+            EXPECT_EQ(DiskLib_Rename(Path("a/disk").c_str(), path.c_str(), Keys(encrypted)),
+                      DISKLIB_X_FS);
+            EXPECT_EQ(DiskLib_Move(
+                          Path("a/disk").c_str(), path.c_str(), Keys(encrypted),
+                          [](void*, uint64_t, uint64_t) { return false; }, nullptr),
+                      DISKLIB_CANCELLED);
+            EXPECT_EQ(FilesIn(elsewhere), 0U);
+            ExpectHolds(Path("a/disk"), &model, Keys(encrypted));
+            ASSERT_DISK_OK(DiskLib_Move(Path("a/disk").c_str(), path.c_str(), Keys(encrypted),
+                                        nullptr, nullptr));
+            EXPECT_EQ(FilesIn(folder / "a"), 0U);
+            ExpectHolds(path, &model, Keys(encrypted));
+            EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), Keys(encrypted)));
+        }
+    }
+    EXPECT_TRUE(fs::remove(elsewhere)) << "something was left";
+}
+
+TEST_F(RenameTest, AChainMovesLinkByLink) {
+    const std::string elsewhere = MakeFolderElsewhere();
+    for (const bool encrypted : {false, true}) {
+        SCOPED_TRACE(encrypted ? "encrypted" : "plain");
+        DiskModel model(capacity, 4);
+        Create(kinds[3], Path("a/base"), encrypted, &model);
+        DiskLibHandle base = Open(Path("a/base"), OPEN_LOCK, Keys(encrypted));
+        ASSERT_NE(base, nullptr);
+        const std::string childPath = Path("a/child");
+        DiskLibCreateParam param = {};
+        ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(base, childPath.c_str(), &param));
+        if (encrypted) {
+            Encrypt(&param);
+        }
+        ASSERT_DISK_OK(DiskLib_CreateChild(base, &param, nullptr, nullptr));
+        EXPECT_DISK_OK(DiskLib_Close(base));
+        DiskLibHandle child = Open(childPath, OPEN_LOCK | OPEN_PARENT, Keys(encrypted));
+        ASSERT_NE(child, nullptr);
+        model.WriteRandomly(child, 10);
+        EXPECT_DISK_OK(DiskLib_Close(child));
+
+        std::string at = folder / "a";
+        for (const std::string& to : {std::string(folder / "b"), elsewhere}) {
+            for (const char* name : {"/child.qld", "/base.qld"}) {
+                ASSERT_DISK_OK(DiskLib_Move((at + name).c_str(), (to + name).c_str(),
+                                            Keys(encrypted), nullptr, nullptr));
+            }
+            at = to;
+            ExpectHolds(at + "/child.qld", &model, Keys(encrypted), OPEN_PARENT);
+            if (elsewhere.empty()) {
+                break;
+            }
+        }
+        EXPECT_DISK_OK(DiskLib_Unlink((at + "/child.qld").c_str(), Keys(encrypted)));
+        EXPECT_DISK_OK(DiskLib_Unlink((at + "/base.qld").c_str(), Keys(encrypted)));
+    }
+    EXPECT_TRUE(elsewhere.empty() || fs::remove(elsewhere)) << "something was left";
 }
 
 // Something that keeps a disk from getting another name, or from being deleted.
