@@ -1,8 +1,13 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
-#include <filesystem>
+#include <chrono>
 #include <thread>
 
 #include "support/chainFixture.h"
+#include "support/testAIOMgr.h"
 
 namespace {
 
@@ -25,8 +30,8 @@ protected:
         }
     }
 
-    void ExpectContents(const std::string& name, DiskModel* model) {
-        DiskLibHandle disk = OpenChain(name, OPEN_LOCK | OPEN_RDONLY);
+    void ExpectContents(const std::string& name, DiskModel* model, DiskLibOpenFlags flags = 0) {
+        DiskLibHandle disk = OpenChain(name, OPEN_LOCK | OPEN_RDONLY | flags);
         ASSERT_NE(disk, nullptr);
         model->ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
@@ -211,6 +216,58 @@ TEST_F(CombineTest, WhatCannotWorkIsRefused) {
     }
     model.ExpectEqual(disk);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(CombineTest, AKilledCombineLosesNothing) {
+    DiskModel model(capacity, 10);
+    BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+    std::mt19937 random(11);
+    for (int i = 0; i < 25; i++) {
+        int started[2];
+        ASSERT_EQ(pipe(started), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            DiskLibHandle disk = OpenChain("top", forCombine);
+            if (write(started[1], "", 1) == 1) {
+                DiskLib_SyncCombine(disk, 0, 3, nullptr, nullptr);
+            }
+            _exit(0);
+        }
+        char byte = 0;
+        EXPECT_EQ(read(started[0], &byte, 1), 1);
+        close(started[0]);
+        close(started[1]);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+        kill(child, SIGKILL);
+        ASSERT_EQ(waitpid(child, nullptr, 0), child);
+        ExpectContents("top", &model, OPEN_CHECK_REPAIR);
+        ASSERT_FALSE(HasFailure()) << "after attempt " << i;
+    }
+    Combine("top", 0, 3);
+    ExpectContents("base", &model);
+}
+
+TEST_F(CombineTest, FailedWritesFailTheCombine) {
+    DiskModel model(capacity, 12);
+    BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_FLAT, &model);
+    std::atomic<int> writesLeft = 20;
+    const TestAIOMgr manager([&](const TestRequest& request) {
+        return request.write && writesLeft-- <= 0 ? AIOMGR_INVALID : AIOMGR_SUCCESS;
+    });
+    const std::string path = Path("top");
+    DiskLibOpenParam param = {};
+    param.fileName = path.c_str();
+    param.flags = forCombine | OPEN_PARENT;
+    param.aioMgrName = TestAIOMgr::name;
+    for (const bool fails : {true, false}) {
+        DiskLibHandle disk = nullptr;
+        ASSERT_DISK_OK(DiskLib_OpenEx(&param, &disk));
+        EXPECT_EQ(DiskLibOk(DiskLib_SyncCombine(disk, 0, 3, nullptr, nullptr)), !fails);
+        model.ExpectEqual(disk);
+        writesLeft = 1 << 20;
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    ExpectContents("base", &model);
 }
 
 }  // namespace
