@@ -13,6 +13,17 @@ DiskLibError DiskLibHandlePolicyForCreate(const char* policy, void* parentFilter
                                           DiskLibCreateParam* param, void** config);
 DiskLibError DiskLibCreateChildOrCloneCrypto(DiskLibHandle source, DiskLibCreateParam* param);
 
+// --- diskLibChildType.cpp
+
+// Whether a volume takes a garnSparse file for a disk of this size.
+bool DiskLibAllowGarnSparse(const char* path, uint64_t capacity);
+// Change the type in the record, with its grain, where the parent or the volume demand another.
+DiskLibError DiskLibAdjustDataDiskCreateType(DiskLibHandle parent, const DiskLibInfo* parentInfo,
+                                             const ChainInfo* parentChain,
+                                             DiskLibCreateParam* param);
+DiskLibError DiskLibAdjustDigestCreateType(const DiskLibInfo* dataInfo, DiskLibCreateParam* param,
+                                           const char* digestName);
+
 // --- diskLibChildSparse.cpp
 
 // A child that holds what is written from now on. The record stays as it is. `isDataDisk`: not the

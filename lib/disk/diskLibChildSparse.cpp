@@ -10,9 +10,11 @@
 #include "disk/companionHooks.h"
 #include "disk/diskLibChildInt.h"
 #include "disk/diskLibLayoutInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "io/file.h"
 #include "object/objLib.h"
+#include "system/err.h"
 
 namespace {
 
@@ -168,8 +170,9 @@ DiskLibError LayOut(DiskLibCreateParam* param, DiskLibLayout* layout) {
 DiskLibError Build(const Parent& parent, DiskLibCreateParam* param) {
     ObjExtParams* made = nullptr;
     if (param->objParams == nullptr) {
-        const DiskLibError error = DiskLib_CreateObjExtParams(param->fileName, param->createType, 0,
-                                                              nullptr, nullptr, &made);
+        const DiskLibError error =
+            DiskLib_CloneCreateObjExtParams(parent.info.get(), param->fileName, param->createType,
+                                            0, nullptr, nullptr, param->flags, &made);
         if (!DiskLibOk(error)) {
             return Refuse(error,
                           "DISKLIB-LIB_CREATE   : Failed to get create clone object params: %s\n",
@@ -295,6 +298,43 @@ DiskLibError PostCreate(const Parent& parent, const DiskLibCreateParam* param,
     return DiskLibOk(error) ? closeError : error;
 }
 
+bool UnlinkFile(const char* path) {
+    if (File_Unlink(path) == 0) {
+        return true;
+    }
+    Log("DISKLIB-LIB_CREATE   : Could not unlink '%s': %s\n", path, Err_ErrString());
+    return false;
+}
+
+// Without a free file descriptor a disk can't be opened to find its files: they go by their names.
+DiskLibError UnlinkByName(const DiskLibCreateParam* param) {
+    bool gone = true;
+    if (param->createType == DISKLIB_CREATE_TWOGB_SPARSE) {
+        for (uint32_t i = 0;; i++) {
+            const Owned<char> name(DiskLibSplitSparseExtentName(param->fileName, i));
+            if (!File_Exists(name.get())) {
+                break;
+            }
+            gone &= UnlinkFile(name.get());
+        }
+    } else if (DiskLib_IsGarn(param->createType)) {
+        const Owned<char> name(DiskLibGarnExtentName(param->createType, param->fileName));
+        gone = UnlinkFile(name.get());
+    }
+    gone &= UnlinkFile(param->fileName);
+    return gone ? DISKLIB_SUCCESS : DISKLIB_SYSTEM;
+}
+
+void UnlinkHalfMade(const DiskLibCreateParam* param, DiskLibError reason) {
+    const DiskLibError error = reason == DISKLIB_TOOMANYOPENFILES
+                                   ? UnlinkByName(param)
+                                   : DiskLib_Unlink(param->fileName, RingOf(param));
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB_CREATE   : Failed to clean up the failed create: %s\n",
+            DiskLib_Err2String(error));
+    }
+}
+
 // The child knows the parent by its content ID, so the next write to the parent has to change it,
 // even through a handle that did so before.
 void ExpectNewContentID(DiskLibHandle parent) {
@@ -388,8 +428,9 @@ DiskLibError DiskLib_CloneFilters(const char* childName, DiskLibHandle source,
                                   progressData, 1);
 }
 
-DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateParam* record, bool,
-                                      DiskLibProgressFunc progress, void* progressData) {
+DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateParam* record,
+                                      bool isDataDisk, DiskLibProgressFunc progress,
+                                      void* progressData) {
     if (!DiskLibIsInitialized()) {
         return Refuse(DISKLIB_NOINIT, "DISKLIB-LIB_CREATE   : Library not initialized.\n");
     }
@@ -401,6 +442,10 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
     Parent parent = {};
     parent.handle = handle;
     DiskLibError error = CheckParent(&param, &parent);
+    if (DiskLibOk(error) && isDataDisk) {
+        error =
+            DiskLibAdjustDataDiskCreateType(handle, parent.info.get(), parent.chain.get(), &param);
+    }
     if (DiskLibOk(error)) {
         error = CheckTypes(param.createType, parent.info->createType);
     }
@@ -423,11 +468,7 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
     error = PostCreate(parent, &param, progress, progressData);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_CREATE   : Failed in post processing: %s\n", DiskLib_Err2String(error));
-        const DiskLibError unlinkError = DiskLib_Unlink(param.fileName, RingOf(&param));
-        if (!DiskLibOk(unlinkError)) {
-            Log("DISKLIB-LIB_CREATE   : Failed to clean up the failed create: %s\n",
-                DiskLib_Err2String(unlinkError));
-        }
+        UnlinkHalfMade(&param, error);
         return error;
     }
     ExpectNewContentID(handle);

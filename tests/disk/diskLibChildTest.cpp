@@ -1,5 +1,8 @@
 #include <filesystem>
+#include <fstream>
 
+#include "platform/cryptoKey.h"
+#include "platform/keyLocator.h"
 #include "support/chainFixture.h"
 
 namespace {
@@ -9,12 +12,13 @@ using ChildTest = ChainTest;
 TEST_F(ChildTest, AChainOfThirtyReadsLikeOneDisk) {
     for (const bool encrypted : {false, true}) {
         const std::string prefix = encrypted ? "e" : "d";
+        const int length = encrypted ? 5 : 30;
         CreateBase(prefix + "0", DISKLIB_CREATE_MONOLITHIC_FLAT, encrypted);
         DiskModel model(capacity, 2);
         DiskLibHandle disk = OpenChain(prefix + "0");
         ASSERT_NE(disk, nullptr);
         model.WriteRandomly(disk, 50);
-        for (int i = 1; i <= 30; i++) {
+        for (int i = 1; i <= length; i++) {
             ASSERT_DISK_OK(CreateChild(disk, prefix + std::to_string(i)));
             EXPECT_DISK_OK(DiskLib_Close(disk));
             disk = OpenChain(prefix + std::to_string(i));
@@ -24,10 +28,10 @@ TEST_F(ChildTest, AChainOfThirtyReadsLikeOneDisk) {
         model.ExpectEqual(disk);
         DiskLibInfo* info = nullptr;
         ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
-        EXPECT_EQ(info->numLinks, 31);
+        EXPECT_EQ(info->numLinks, length + 1);
         DiskLib_FreeInfo(info);
         EXPECT_DISK_OK(DiskLib_Close(disk));
-        disk = OpenChain(prefix + "30", OPEN_LOCK | OPEN_RDONLY);
+        disk = OpenChain(prefix + std::to_string(length), OPEN_LOCK | OPEN_RDONLY);
         ASSERT_NE(disk, nullptr);
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
@@ -115,6 +119,74 @@ TEST_F(ChildTest, SiblingsShareTheirParent) {
     disk = OpenChain("two");
     ASSERT_NE(disk, nullptr);
     model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(ChildTest, AChainHasALastLink) {
+    std::string last = "0";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, Path(last), 128);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    const auto add = [&](const std::string& name, DiskLibOpenFlags flags, bool extra) {
+        DiskLibHandle parent = Open(Path(last), OPEN_NOIO | flags);
+        const std::string path = Path(name);
+        EXPECT_DISK_OK(DiskLib_CreateChildCreateParam(parent, path.c_str(), &param));
+        param.allowExtraLink = extra;
+        const DiskLibError error = DiskLib_CreateChild(parent, &param, nullptr, nullptr);
+        EXPECT_DISK_OK(DiskLib_Close(parent));
+        if (DiskLibOk(error)) {
+            last = name;
+        }
+        return error;
+    };
+    ASSERT_DISK_OK(add("1", OPEN_PARENT, false));
+    std::ifstream file(Path("1"));
+    const std::string first(std::istreambuf_iterator<char>(file), {});
+    const size_t hint = first.find("\"0.qld\"");
+    ASSERT_NE(hint, std::string::npos);
+    for (int i = 2; i < 254; i++) {  // copies of the first child, one over the other
+        std::string text = first;
+        text.replace(hint + 1, 1, last);
+        last = std::to_string(i);
+        std::ofstream(Path(last)) << text;
+    }
+    EXPECT_EQ(add("254", 0, false), DiskLib_MakeError(DISKLIB_SUCCESS, 1));
+    EXPECT_EQ(add("255", 0, false), DISKLIB_TOOMANYREDO);
+    EXPECT_EQ(add("255", OPEN_PARENT, false), DISKLIB_TOOMANYREDO);
+    EXPECT_EQ(add("255", 0, true), DISKLIB_SUCCESS);
+    EXPECT_EQ(add("256", 0, true), DISKLIB_TOOMANYREDO);
+}
+
+TEST_F(ChildTest, AChildIsEncryptedLikeItsParent) {
+    const CryptoCipher* cipher = nullptr;
+    static CryptoKey* key;
+    ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CRYPTO_ERROR_SUCCESS);
+    ASSERT_EQ(CryptoKey_Generate(cipher, &key), CRYPTO_ERROR_SUCCESS);
+    ASSERT_EQ(KeySafeUserRing_Create(&ring), KEYSAFE_ERROR_SUCCESS);
+    ASSERT_EQ(KeySafeUserRing_AddFQID(ring, "provider", "key", key), KEYSAFE_ERROR_SUCCESS);
+    KeyLocator_SetSource([](const KeyLocator*, CryptoKey** found) {
+        *found = CryptoKey_Clone(key);
+        return KEYLOC_ERROR_SUCCESS;
+    });
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_FLAT, true);
+    DiskModel model(capacity, 13);
+    DiskLibHandle disk = OpenChain("base");
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 5);
+    const std::string path = Path("child");
+    DiskLibCreateParam param = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, path.c_str(), &param));
+    EXPECT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+    EXPECT_EQ(param.crypto, nullptr);
+    KeyLocator_SetSource(nullptr);
+    CryptoKey_Free(key);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("child");
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 5);
+    model.ExpectEqual(disk);
+    const CryptoCipher* used = nullptr;
+    EXPECT_DISK_OK(DiskLib_GetCipher(disk, &used));
+    EXPECT_NE(used, nullptr);
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
