@@ -1,8 +1,3 @@
-#include <fcntl.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
@@ -196,6 +191,46 @@ TEST_F(SparseTest, AStreamIsWrittenFromFrontToBack) {
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
         EXPECT_LT(std::filesystem::file_size(path), capacity * sectorSize / 2);
+    }
+}
+
+// Others write the place of the directory behind the data, when they know it.
+TEST_F(SparseTest, AStreamMayHaveItsHeaderAtTheEnd) {
+    constexpr uint64_t capacity = 3000;
+    const std::string path = Make("disk", capacity, 128, DISKLIB_CREATE_STREAM_OPTIMIZED);
+    DiskModel model(capacity, 1);
+    std::fill_n(model.data.begin(), 1000 * sectorSize, 7);
+    DiskLibHandle disk = Open(path);
+    EXPECT_DISK_OK(DiskLib_Write(disk, 0, 1000, model.data.data(), nullptr, nullptr));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    std::string file = ReadFile(path);
+    file.insert(file.size() - sectorSize, file.substr(0, sectorSize));
+    memset(file.data() + offsetof(SparseHeader, gdOffset), 0xFF, sizeof(SparseHeader::gdOffset));
+    WriteFile(path, file);
+    disk = Open(path, OPEN_LOCK | OPEN_RDONLY);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    std::fill_n(model.data.begin() + 2000 * sectorSize, 500 * sectorSize, 8);
+    EXPECT_DISK_OK(
+        DiskLib_Write(disk, 2000, 500, model.data.data() + 2000 * sectorSize, nullptr, nullptr));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    // A last header that has no directory either is no use.
+    const size_t last = file.size() - 2 * sectorSize;
+    for (const char byte : {'\xFF', '\0'}) {
+        memset(file.data() + last + offsetof(SparseHeader, gdOffset), byte, 8);
+        WriteFile(path, file);
+        EXPECT_EQ(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk),
+                  byte == 0 ? DISKLIB_NEEDSREPAIR : DISKLIB_INVALIDDISK);
     }
 }
 
