@@ -205,6 +205,10 @@ void Periodic(Extent* base) {
 DiskLibError SyncData(Extent* base) {
     const SparseVisit visit(base);
     SparseExtent* extent = SparseOf(base);
+    {
+        const std::lock_guard lock(extent->lock);
+        extent->syncedEnd = extent->endOfFile;
+    }
     const DiskLibError error = SparseExtentFlushTableChanges(extent, true);
     return DiskLibOk(error) ? DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle)) : error;
 }

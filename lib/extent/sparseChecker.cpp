@@ -106,8 +106,11 @@ public:
             summary.needsRepair = true;
         }
         CheckHeader();
-        if (summary.headerUnusable || mExtent->HasFlag(SPARSE_FLAG_MARKERS)) {
+        if (summary.headerUnusable) {
             return DISKLIB_SUCCESS;
+        }
+        if (mExtent->HasFlag(SPARSE_FLAG_MARKERS)) {
+            return quick ? DISKLIB_SUCCESS : CheckStream();
         }
         const DiskLibError directories = CheckDirectories();
         return !DiskLibOk(directories) || quick ? directories : CheckTables();
@@ -177,6 +180,15 @@ private:
         if (mLayout.overHead < areasEnd || mLayout.overHead > mFileSectors) {
             BadHeader("overHead", mLayout.overHead);
         }
+    }
+
+    DiskLibError CheckStream() {
+        const DiskLibError error = SparseStreamFindLost(mExtent, mFileSectors, &mResults->lost);
+        if (!mResults->lost.empty()) {
+            summary.needsRepair = true;
+            summary.dataLoss |= !mResults->unclean;
+        }
+        return error;
     }
 
     bool Fits(uint64_t start, uint64_t count) const {

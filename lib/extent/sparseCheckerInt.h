@@ -37,14 +37,15 @@ struct SparseCheckerResults {
     bool strayRedundant;  // entries in a second copy that isn't kept up
     bool inconsistent;    // beyond repair
     std::vector<Fix> fixes;
-    uint32_t numUnresolved;  // entries of which neither copy can be right
-    uint32_t numOrphans;     // grains that no table names
-    OwnedBitmap present;     // grains that one names
+    uint32_t numUnresolved;      // entries of which neither copy can be right
+    uint32_t numOrphans;         // grains that no table names
+    OwnedBitmap present;         // grains that one names
+    std::vector<uint64_t> lost;  // grains of a stream that aren't where the tables say
 
     bool IsAnythingWrong() const {
         return excessBytes != 0 || compressedByName || unclean || badHeader || badDirectories ||
                strayRedundant || inconsistent || !fixes.empty() || numUnresolved != 0 ||
-               numOrphans != 0;
+               numOrphans != 0 || !lost.empty();
     }
 };
 
@@ -54,3 +55,9 @@ DiskLibError SparseCheckerWalk(
     SparseExtent* extent,
     const std::function<DiskLibError(uint32_t gdIndex, uint32_t gtIndex, uint32_t entry,
                                      uint32_t redundant)>& visit);
+
+// For files with markers, whose tables may lie anywhere and have no second copy.
+DiskLibError SparseStreamFindLost(SparseExtent* extent, uint64_t fileSectors,
+                                  std::vector<uint64_t>* lost);
+DiskLibError SparseStreamDropLost(SparseExtent* extent, uint64_t fileSectors,
+                                  const std::vector<uint64_t>& lost);

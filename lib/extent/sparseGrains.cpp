@@ -68,6 +68,7 @@ struct GrainWrite {
     uint64_t reserved;  // where the room that was taken for it begins
     uint64_t oldPlace;  // of a compressed grain that is written anew, else 0
     uint64_t oldSectors;
+    bool wasSynced;                                       // what the old place holds
     std::unique_ptr<DiskLibCmpToken, TokenDeleter> copy;  // for its old place
 };
 
@@ -248,6 +249,9 @@ DiskLibError CreateTable(SparseExtent* extent, uint32_t gdIndex) {
     }
     uint32_t* table = GTCacheAllocateSlot(extent->gt, gdIndex);
     DiskLibError error = SparseUtil_RWGT(extent, true, sector, 1, table);
+    if (DiskLibOk(error)) {  // a directory that names a table which isn't there can't be mended
+        error = DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle));
+    }
     if (DiskLibOk(error)) {
         GDCacheSetGDE(extent->gd, gdIndex, static_cast<uint32_t>(sector));
         error = SparseUtil_RWGD(extent, true, false, extent->gd->entries);
@@ -322,6 +326,13 @@ void EnterRewritten(GrainWrite* write, uint64_t place, DiskLibCompletionCB next)
     SparseExtentWriteGT(extent, write->gdIndex, true, &write->step, 1, lock);
 }
 
+// Each step of writing a grain anew relies on the one before it. That matters to a crash only when
+// some of the grain was synced: then it must be on storage in one of its places at any time.
+DiskLibError SyncStep(const GrainWrite* write) {
+    return write->wasSynced ? DiskLib_MakeErrorFromObj(ObjLib_Sync(write->extent->handle))
+                            : DISKLIB_SUCCESS;
+}
+
 bool IsLast(const GrainWrite* write) {
     return write->extent->endOfFile == write->place + write->numSectors;
 }
@@ -331,13 +342,17 @@ bool IsLast(const GrainWrite* write) {
 void MovedBack(void* clientData, DiskLibError error) {
     auto* write = static_cast<GrainWrite*>(clientData);
     SparseExtent* extent = write->extent.get();
+    const bool stored = DiskLibOk(error) && DiskLibOk(SyncStep(write));
     std::unique_lock lock(extent->lock);
     if (!DiskLibOk(error)) {
         GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex,
                       static_cast<uint32_t>(write->place));
-    } else if (IsLast(write)) {
+    } else if (stored && IsLast(write)) {
         extent->endOfFile = write->oldPlace + write->numSectors;
-        extent->cutDue = true;
+        extent->syncedEnd = std::min(extent->syncedEnd, extent->endOfFile);
+        // At once: file systems take more care of data that a file grows by.
+        extent->cutDue =
+            ObjLib_Truncate(extent->handle, extent->endOfFile * sectorSize, 0) != OBJLIB_SUCCESS;
     }
     lock.unlock();
     Complete(write, DISKLIB_SUCCESS);
@@ -345,7 +360,7 @@ void MovedBack(void* clientData, DiskLibError error) {
 
 void OldPlaceWritten(void* clientData, uint32_t, uint64_t bytes, ObjLibError) {
     auto* write = static_cast<GrainWrite*>(clientData);
-    if (bytes != 0) {
+    if (bytes != 0 && DiskLibOk(SyncStep(write))) {
         EnterRewritten(write, write->oldPlace, MovedBack);
     } else {
         Complete(write, DISKLIB_SUCCESS);  // it is safe where it is, and only takes more room
@@ -356,7 +371,13 @@ void OldPlaceWritten(void* clientData, uint32_t, uint64_t bytes, ObjLibError) {
 void Rewritten(void* clientData, DiskLibError error) {
     auto* write = static_cast<GrainWrite*>(clientData);
     SparseExtent* extent = write->extent.get();
+    if (DiskLibOk(error)) {
+        error = SyncStep(write);
+    }
     std::unique_lock lock(extent->lock);
+    if (write->wasSynced) {  // also if it stays here
+        extent->syncedEnd = extent->endOfFile;
+    }
     const bool last = IsLast(write);
     lock.unlock();
     if (DiskLibOk(error) && last) {
@@ -372,6 +393,9 @@ void AppendDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError
     SparseExtent* extent = write->extent.get();
     if (objError == OBJLIB_SUCCESS && bytes < write->busy->numSectors * sectorSize) {
         objError = OBJLIB_WRITE_EOF;
+    }
+    if (objError == OBJLIB_SUCCESS && write->wasSynced) {
+        objError = ObjLib_Sync(extent->handle);
     }
     if (objError != OBJLIB_SUCCESS) {
         Log("DISKLIB-SPARSE: \"%s\" : failed to grow disk: %s (%lx).\n", extent->path.c_str(),
@@ -649,6 +673,7 @@ void WriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& 
         .reserved = 0,
         .oldPlace = run.kind == EXTENT_RUN_HELD ? run.entry : 0,
         .oldSectors = 0,
+        .wasSynced = run.kind == EXTENT_RUN_HELD && run.entry < extent->syncedEnd,
         .copy = nullptr,
     };
     GTCacheGTPin(extent->gt, gdIndex);

@@ -99,6 +99,7 @@ struct SparseExtent : Extent {
     bool headerDirty;
     uint64_t fileSize;   // in bytes, as far as it isn't growing
     uint64_t endOfFile;  // where the next grain goes, in sectors
+    uint64_t syncedEnd;  // as it was when the file was last synced
     bool markerDue;      // the file doesn't end with the end-of-stream marker
     bool cutDue;         // the file may go on behind its last grain
     bool tailChecked;    // for what a crash left behind the last grain

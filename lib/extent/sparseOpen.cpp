@@ -342,6 +342,7 @@ Failure Load(SparseExtent* extent) {
     if (extent->isGarn && extent->Writable()) {
         extent->endOfFile = extent->legacy->freeSector;  // was found to lie behind all grains
     }
+    extent->syncedEnd = extent->endOfFile;
     error = InitMetadata(extent);
     return DiskLibOk(error) ? Failure{} : Failure{error, "Failed to init meta data cache."};
 }
@@ -445,6 +446,11 @@ DiskLibError SparseExtentFinishFile(SparseExtent* extent) {
     }
     extent->markerDue = extent->cutDue = false;
     if (extent->header != nullptr && extent->header->uncleanShutdown != 0) {
+        // Whoever finds the clean mark relies on all the rest.
+        error = DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle));
+        if (!DiskLibOk(error)) {
+            return error;
+        }
         extent->header->uncleanShutdown = 0;
         extent->headerDirty = true;
     }

@@ -17,6 +17,10 @@ DiskLibError Truncate(SparseExtent* extent, uint64_t sectors) {
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError Sync(SparseExtent* extent) {
+    return DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle));
+}
+
 // Both directories have one right form.
 DiskLibError RewriteDirectories(SparseExtent* extent) {
     const SparseLayout& layout = extent->layout;
@@ -53,39 +57,71 @@ DiskLibError ClearRedundantTables(SparseExtent* extent) {
     return DISKLIB_SUCCESS;
 }
 
-// Moves the last grains into the room of those that no table names, and cuts the file.
-DiskLibError RemoveOrphans(SparseExtent* extent, const SparseCheckerResults& results) {
+// A grain that takes the room of one that no table names.
+struct Move {
+    uint32_t gdIndex;
+    uint32_t gtIndex;
+    uint32_t source;
+    uint32_t target;
+};
+
+// Finds room for the grains that lie behind the new end.
+DiskLibError PlanMoves(SparseExtent* extent, const SparseCheckerResults& results, uint64_t newEnd,
+                       std::vector<Move>* moves) {
     const SparseLayout& layout = extent->layout;
-    const uint64_t newEnd = extent->endOfFile - results.numOrphans * layout.grainSize;
     const auto end = static_cast<uint32_t>((newEnd - layout.overHead) / layout.grainSize);
-    std::vector<char> grain(layout.grainSize * sectorSize);
     uint32_t next = 0;  // no orphan lies before this grain
-    const DiskLibError error = SparseCheckerWalk(extent, [&](uint32_t gdIndex, uint32_t gtIndex,
-                                                             uint32_t entry, uint32_t) {
-        if (entry < newEnd) {
+    return SparseCheckerWalk(
+        extent, [&](uint32_t gdIndex, uint32_t gtIndex, uint32_t entry, uint32_t) {
+            if (entry < newEnd) {
+                return DISKLIB_SUCCESS;
+            }
+            while (next < end && Bitmap_Get(results.present.get(), next)) {
+                next++;
+            }
+            if (next >= end) {
+                SPARSECHK_LOG(logWarning, extent, "No room for grain GT[%d][%d] = %u", gdIndex,
+                              gtIndex, entry);
+                return DISKLIB_NEEDSREPAIR;
+            }
+            const uint64_t target = layout.overHead + next++ * layout.grainSize;
+            moves->push_back({gdIndex, gtIndex, entry, static_cast<uint32_t>(target)});
             return DISKLIB_SUCCESS;
+        });
+}
+
+// Moves the last grains into the room of those that no table names, and cuts the file. Each step is
+// on storage before the next one relies on it.
+DiskLibError RemoveOrphans(SparseExtent* extent, const SparseCheckerResults& results) {
+    const uint64_t grainSize = extent->layout.grainSize;
+    const uint64_t newEnd = extent->endOfFile - results.numOrphans * grainSize;
+    std::vector<Move> moves;
+    DiskLibError error = PlanMoves(extent, results, newEnd, &moves);
+    std::vector<char> grain(grainSize * sectorSize);
+    for (const Move& move : moves) {
+        if (!DiskLibOk(error)) {
+            return error;
         }
-        while (next < end && Bitmap_Get(results.present.get(), next)) {
-            next++;
+        SPARSECHK_LOG(logInfo, extent, "Moving grain GT[%d][%d] = %u to @%u to fill hole",
+                      move.gdIndex, move.gtIndex, move.source, move.target);
+        error = SparseUtil_RWBlock(extent->handle, grain.size(), false, grain.data(),
+                                   move.source * sectorSize);
+        if (DiskLibOk(error)) {
+            error = SparseUtil_RWBlock(extent->handle, grain.size(), true, grain.data(),
+                                       move.target * sectorSize);
         }
-        if (next >= end) {
-            SPARSECHK_LOG(logWarning, extent, "No room for grain GT[%d][%d] = %u", gdIndex, gtIndex,
-                          entry);
-            return DISKLIB_NEEDSREPAIR;
+    }
+    if (DiskLibOk(error)) {
+        error = Sync(extent);
+    }
+    for (const Move& move : moves) {
+        if (DiskLibOk(error)) {
+            error = SparseUtil_WriteGTE(extent, move.gdIndex, move.gtIndex, move.target);
         }
-        const uint64_t target = layout.overHead + next++ * layout.grainSize;
-        SPARSECHK_LOG(logInfo, extent, "Moving grain GT[%d][%d] = %u to @%lu to fill hole", gdIndex,
-                      gtIndex, entry, target);
-        DiskLibError result = SparseUtil_RWBlock(extent->handle, grain.size(), false, grain.data(),
-                                                 entry * sectorSize);
-        if (DiskLibOk(result)) {
-            result = SparseUtil_RWBlock(extent->handle, grain.size(), true, grain.data(),
-                                        target * sectorSize);
-        }
-        return DiskLibOk(result)
-                   ? SparseUtil_WriteGTE(extent, gdIndex, gtIndex, static_cast<uint32_t>(target))
-                   : result;
-    });
+    }
+    if (DiskLibOk(error)) {
+        error = Sync(extent);
+    }
     if (!DiskLibOk(error)) {
         return error;
     }
@@ -94,6 +130,9 @@ DiskLibError RemoveOrphans(SparseExtent* extent, const SparseCheckerResults& res
 }
 
 DiskLibError RepairTables(SparseExtent* extent, const SparseCheckerResults& results) {
+    if (!results.lost.empty()) {
+        return SparseStreamDropLost(extent, extent->endOfFile, results.lost);
+    }
     DiskLibError error = results.badDirectories ? RewriteDirectories(extent) : DISKLIB_SUCCESS;
     if (DiskLibOk(error) && results.strayRedundant) {
         error = ClearRedundantTables(extent);
@@ -138,6 +177,9 @@ DiskLibError SparseChecker_Repair(SparseExtent* extent, SparseCheckerResults* re
     // A repair that is interrupted must be taken up again.
     SparseUtil_SetUnclean(extent);
     DiskLibError error = RepairTables(extent, *results);
+    if (DiskLibOk(error)) {
+        error = Sync(extent);
+    }
     if (DiskLibOk(error)) {
         header->uncleanShutdown = 0;
         error = SparseUtil_WriteHeader(extent);

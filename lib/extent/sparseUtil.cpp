@@ -279,7 +279,11 @@ void SparseUtil_SetUnclean(SparseExtent* extent) {
     }
     extent->header->uncleanShutdown = 1;
     extent->headerDirty = true;
-    const DiskLibError error = SparseUtil_WriteHeader(extent);
+    DiskLibError error = SparseUtil_WriteHeader(extent);
+    if (DiskLibOk(error)) {
+        // The mark must be there before anything that it stands for.
+        error = DiskLib_MakeErrorFromObj(ObjLib_Sync(extent->handle));
+    }
     if (!DiskLibOk(error)) {
         Log("DISKLIB-SPUTIL:  Failed to mark disk as unclean : %s (%d).\n",
             DiskLib_Err2String(error), error);
