@@ -70,17 +70,6 @@ void GTCacheSetInvalid(GTCache* cache, uint32_t gdIndex) {
     BitVector_SetBit(cache->valid, gdIndex, false);
 }
 
-GTCacheStatus GTCacheGetGTStatus(const GTCache* cache, uint32_t gdIndex) {
-    if (!GTCacheGTIsCached(cache, gdIndex)) {
-        return GTCACHE_ABSENT;
-    }
-    return GTCacheIsValid(cache, gdIndex) ? GTCACHE_USABLE : GTCACHE_LOADING;
-}
-
-uint32_t GTCacheGetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex) {
-    return GTCacheGetPtrToGT(cache, gdIndex)[gtIndex];
-}
-
 void GTCacheSetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex, uint32_t value) {
     GTCacheGetPtrToGT(cache, gdIndex)[gtIndex] = value;
 }
@@ -88,12 +77,6 @@ void GTCacheSetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex, uint32_t 
 void GTCacheNotifyRequest(GTCache* cache, uint32_t gdIndex, GTCacheNotifyFn callback,
                           void* clientData) {
     cache->requests.push_back({gdIndex, callback, clientData});
-}
-
-bool GTCacheNeedNotify(const GTCache* cache, uint32_t gdIndex) {
-    return std::ranges::any_of(cache->requests, [=](const GTCache::Request& request) {
-        return request.gdIndex == gdIndex;
-    });
 }
 
 void GTCacheLoaded(GTCache* cache, uint32_t gdIndex, DiskLibError error,

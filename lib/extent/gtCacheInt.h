@@ -30,12 +30,6 @@ struct GTCache {
     std::vector<Request> requests;  // the oldest first
 };
 
-enum GTCacheStatus : uint32_t {
-    GTCACHE_USABLE = 0,
-    GTCACHE_LOADING = 1,
-    GTCACHE_ABSENT = 2,
-};
-
 // How many there are room for follows from the library's options.
 DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cache);
 void GTCacheExit(GTCache* cache);  // calls nobody
@@ -53,14 +47,10 @@ void GTCacheGTUnpin(GTCache* cache, uint32_t gdIndex);
 bool GTCacheIsValid(const GTCache* cache, uint32_t gdIndex);
 void GTCacheSetValid(GTCache* cache, uint32_t gdIndex);
 void GTCacheSetInvalid(GTCache* cache, uint32_t gdIndex);
-GTCacheStatus GTCacheGetGTStatus(const GTCache* cache, uint32_t gdIndex);
-
-uint32_t GTCacheGetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex);
 void GTCacheSetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex, uint32_t value);
 
 void GTCacheNotifyRequest(GTCache* cache, uint32_t gdIndex, GTCacheNotifyFn callback,
                           void* clientData);
-bool GTCacheNeedNotify(const GTCache* cache, uint32_t gdIndex);
 // Ends the reading of a table, which its reader has pinned: makes it valid, or after an error drops
 // it, and calls those who wait for it in the order in which they asked. `lock` is held before and
 // after.

@@ -274,6 +274,8 @@ DiskLibError CreateTable(SparseExtent* extent, uint32_t gdIndex) {
 
 std::vector<SparseBusySpan::Waiter> EndBusy(GrainWrite* write) {
     SparseExtent* extent = write->extent.get();
+    Log_Level(logEverything, "DISKLIB-SPARSE:### setting grains cool at: %lu %lu\n",
+              write->busy->firstSector, write->busy->numSectors);
     std::vector<SparseBusySpan::Waiter> waiters = std::move(write->busy->waiters);
     extent->busy.erase(write->busy);
     GTCacheGTUnpin(extent->gt, write->gdIndex);
@@ -600,21 +602,23 @@ void OldGrainRead(void* clientData, uint32_t, uint64_t, ObjLibError objError) {
     }
 }
 
-void ReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile,
-                    const IOVector* piece, ObjCompletionFn completion, void* clientData) {
-    const uint64_t grain = GrainStart(extent, piece->startSector);
+// Reads some of a compressed grain: `bytes` from `sector` on.
+void ReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile, uint64_t sector,
+                    const struct iovec* entries, uint32_t count, size_t bytes,
+                    uint64_t* storedSectors, ObjCompletionFn completion, void* clientData) {
+    const uint64_t grain = GrainStart(extent, sector);
     const SparseCompressedRead read = {
         .compressor = extent->compressor,
         .cipher = extent->cipher,
         .handle = extent->handle,
-        .entries = piece->entries,
-        .count = piece->numEntries,
+        .entries = entries,
+        .count = count,
         .sector = place,
         .grainSectors = extent->layout.grainSize,
         .endOfFile = endOfFile,
-        .storedSectors = nullptr,
-        .skip = (piece->startSector - grain) * sectorSize,
-        .wanted = piece->numBytes,
+        .storedSectors = storedSectors,
+        .skip = (sector - grain) * sectorSize,
+        .wanted = bytes,
         .completion = completion,
         .clientData = clientData,
         .sectorNumber = extent->params.startSector + grain,
@@ -631,24 +635,8 @@ void Rewrite(GrainWrite* write, uint64_t endOfFile) {
     const size_t bytes = extent->layout.grainSize * sectorSize;
     write->fill = SparseNewBlock(bytes);
     const struct iovec entry = {write->fill.get(), bytes};
-    const SparseCompressedRead read = {
-        .compressor = extent->compressor,
-        .cipher = extent->cipher,
-        .handle = extent->handle,
-        .entries = &entry,
-        .count = 1,
-        .sector = write->oldPlace,
-        .grainSectors = extent->layout.grainSize,
-        .endOfFile = endOfFile,
-        .storedSectors = &write->oldSectors,
-        .skip = 0,
-        .wanted = bytes,
-        .completion = OldGrainRead,
-        .clientData = write,
-        .sectorNumber = extent->params.startSector + write->busy->firstSector,
-        .markers = extent->HasFlag(SPARSE_FLAG_MARKERS),
-    };
-    DiskLibCompressedRead(&read);
+    ReadCompressed(extent, write->oldPlace, endOfFile, write->busy->firstSector, &entry, 1, bytes,
+                   &write->oldSectors, OldGrainRead, write);
 }
 
 // Starts writing a run to new grains. Releases the lock.
@@ -676,6 +664,8 @@ void WriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& 
         .wasSynced = run.kind == EXTENT_RUN_HELD && run.entry < extent->syncedEnd,
         .copy = nullptr,
     };
+    Log_Level(logEverything, "DISKLIB-SPARSE:### setting grains busy at: %lu %lu\n",
+              write->busy->firstSector, write->busy->numSectors);
     GTCacheGTPin(extent->gt, gdIndex);
     const uint64_t endOfFile = extent->endOfFile;
     lock.unlock();
@@ -782,6 +772,8 @@ void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& r
                                          : Measure(extent.get(), table, piece);
         IOVector* part = Take(&piece, run.numSectors);
         if (SparseBusySpan* busy = FindBusy(extent.get(), part)) {
+            Log_Level(logEverything, "DISKLIB-SPARSE:### adding a waiter for grains at: %lu %lu\n",
+                      busy->firstSector, busy->numSectors);
             busy->waiters.push_back({request, part});
             extent->parked++;
         } else if (!part->read && (run.kind != EXTENT_RUN_HELD || extent->compressor != nullptr)) {
@@ -793,7 +785,8 @@ void Perform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& r
         } else if (extent->compressor != nullptr) {
             const uint64_t endOfFile = extent->endOfFile;
             lock.unlock();
-            ReadCompressed(extent.get(), run.entry, endOfFile, part, DiskLinkSafeQueueDone,
+            ReadCompressed(extent.get(), run.entry, endOfFile, part->startSector, part->entries,
+                           part->numEntries, part->numBytes, nullptr, DiskLinkSafeQueueDone,
                            DiskLinkAllocSafeQueueParam(request.record, part->numBytes));
             IOV_Free(part);
         } else {

@@ -194,6 +194,27 @@ TEST_F(SparseTest, AStreamIsWrittenFromFrontToBack) {
     }
 }
 
+// Tables have 32 bits for the place of a grain.
+TEST_F(SparseTest, NoGrainGoesWhereNoTableReaches) {
+    constexpr uint64_t grainSize = 8;
+    const std::string path = Make("disk", 10000, grainSize);
+    const std::string extent = folder / "disk-s001.qld";
+    std::filesystem::resize_file(extent, ((uint64_t{1} << 32) - 2 * grainSize) * sectorSize);
+    DiskLibHandle disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    std::vector<uint8_t> data(3 * grainSize * sectorSize, 7);
+    uint64_t start = 0;
+    for (const DiskLibError expected : {DISKLIB_SUCCESS, DISKLIB_SUCCESS, DISKLIB_NOSPACE}) {
+        EXPECT_EQ(DiskLib_Write(disk, start, grainSize, data.data(), nullptr, nullptr), expected);
+        start += grainSize;
+    }
+    std::vector<uint8_t> back(data.size());
+    EXPECT_DISK_OK(DiskLib_Read(disk, 0, 3 * grainSize, back.data(), nullptr, nullptr));
+    std::fill(data.begin() + 2 * grainSize * sectorSize, data.end(), 0);
+    EXPECT_TRUE(back == data);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
 // Others write the place of the directory behind the data, when they know it.
 TEST_F(SparseTest, AStreamMayHaveItsHeaderAtTheEnd) {
     constexpr uint64_t capacity = 3000;
