@@ -289,8 +289,18 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
                 synced = event <= events ? count : synced;
             }
             const TempDir after;
+            const TempDir again;
             log.Restore(events, random, after.path());
-            ExpectRecovered(after / "disk.qld", writes, synced);
+            const bool twice = random() % 2 == 0;
+            if (twice) {  // also while it is repaired
+                StorageLog repair(after.path());
+                DiskLibHandle disk =
+                    Open(after / "disk.qld", OPEN_LOCK | OPEN_PARENT | OPEN_CHECK_REPAIR, keys);
+                ASSERT_NE(disk, nullptr);
+                ASSERT_DISK_OK(DiskLib_Close(disk));
+                repair.Restore(random() % (repair.Count() + 1), random, again.path());
+            }
+            ExpectRecovered((twice ? again : after) / "disk.qld", writes, synced);
             ASSERT_FALSE(HasFailure());
         }
     }

@@ -91,7 +91,7 @@ int unlink(const char* path) noexcept {
 }
 
 StorageLog::StorageLog(const std::string& folder)
-    : mFolder(std::filesystem::canonical(folder).string()) {
+    : mOuter(current), mFolder(std::filesystem::canonical(folder).string()) {
     for (const auto& entry : std::filesystem::directory_iterator(mFolder)) {
         struct stat status;
         if (entry.is_regular_file() && stat(entry.path().c_str(), &status) == 0) {
@@ -103,7 +103,7 @@ StorageLog::StorageLog(const std::string& folder)
 }
 
 StorageLog::~StorageLog() {
-    current = nullptr;
+    current = mOuter;
 }
 
 size_t StorageLog::Count() {

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-// Records while it lives, one at a time. Files are told apart by their names in the folder; folders
+// Records while it lives and no later one does. Files are told apart by their names in the folder; folders
 // in it, such as those of locks, are left out.
 class StorageLog {
 public:
@@ -51,6 +51,7 @@ private:
     std::string NameOf(const std::string& path) const;
     std::string Contents(int file, size_t events, std::mt19937_64& random) const;
 
+    StorageLog* mOuter;
     std::string mFolder;
     std::vector<File> mFiles;
     std::map<ino_t, int> mByInode;
