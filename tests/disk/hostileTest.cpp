@@ -274,6 +274,33 @@ TEST_F(HostileTest, AnyLineOfADescriptorMayBeWrong) {
     }
 }
 
+TEST_F(HostileTest, AChainMayLeadBackToItself) {
+    Create(diskKinds[1], "base");
+    PutOnTop("base", "child");
+    const Files files = ReadAll();
+    const std::string& child = files.at(Path("child"));
+    const std::string& base = files.at(Path("base"));
+    const std::string contentID = child.substr(child.find("\nCID=") + 5, 8);
+    std::filesystem::create_directory(folder / "sub");
+    std::filesystem::create_directory_symlink(".", folder / "link");
+    for (const std::string way : {"", "./", "sub/../", "link/", "link/sub/.././"}) {
+        SCOPED_TRACE(way);
+        std::string text = base;
+        text.replace(text.find("parentCID=ffffffff"), 18,
+                     "parentCID=" + contentID + "\nparentFileNameHint=\"" + way + "child.qld\"");
+        WriteFile(Path("base"), text);
+        for (const char* name : {"base", "child"}) {
+            DiskLibHandle disk = nullptr;
+            EXPECT_EQ(DiskLib_Open(Path(name).c_str(), OPEN_LOCK | OPEN_PARENT | OPEN_NO_LOCK_RETRY,
+                                   nullptr, &disk),
+                      DISKLIB_INVALIDDISK);
+            EXPECT_FALSE(DiskLibOk(DiskLib_ChainDBSet(Path(name).c_str(), "key", "value")));
+            EXPECT_FALSE(DiskLibOk(DiskLib_BaseDBSet(Path(name).c_str(), "key", "value")));
+        }
+        Use("child", files);
+    }
+}
+
 // Changes something where it is likely to matter.
 void Damage(std::string* file, std::mt19937_64& random) {
     constexpr uint64_t values[] = {0,         1,         2,          0x7F,       0x80,
