@@ -32,7 +32,8 @@ std::atomic<size_t> largest;  // allocation
 class HostileTest : public ChainTest {
 protected:
     HostileTest() {
-        diskLibMiscOptions.numGTEsPerGT = 128;  // several tables
+        diskLibMiscOptions.numGTEsPerGT = 128;         // several tables
+        diskLibMiscOptions.objLockOnOpenLock = false;  // locks would take most of the time
 #ifdef __SANITIZE_ADDRESS__
         __sanitizer_install_malloc_and_free_hooks(Allocated, [](const volatile void*) {});
 #endif
@@ -62,12 +63,19 @@ protected:
             DiskLib_Close(disk);
         }
         for (const DiskLibOpenFlags flags :
-             {OPEN_RDONLY, OPEN_CHECK_REPAIR | OPEN_FORCE_REAPIR, DiskLibOpenFlags{0}}) {
+             {OPEN_RDONLY, OPEN_CHECK_REPAIR | OPEN_FORCE_REAPIR, OPEN_MULTIWRITER}) {
             if (DiskLibOk(DiskLib_Open(Path(name).c_str(),
                                        flags | OPEN_LOCK | OPEN_PARENT | OPEN_NO_LOCK_RETRY, ring,
                                        &disk))) {
                 Ask(disk);
                 ReadAndWrite(disk);
+                if (flags == OPEN_RDONLY) {
+                    Copy(disk);
+                } else if (flags == OPEN_MULTIWRITER) {
+                    DiskLib_Defragment(disk, nullptr, nullptr, nullptr);
+                    DiskLib_Shrink(disk, nullptr, nullptr, nullptr, nullptr, 1, nullptr);
+                    DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr);
+                }
                 DiskLib_Close(disk);
             }
         }
@@ -135,7 +143,7 @@ private:
         free(keys);
     }
 
-    void ReadAndWrite(DiskLibHandle disk) {
+    static void ReadAndWrite(DiskLibHandle disk) {
         std::vector<uint8_t> data(500 * sectorSize, 'x');
         for (uint64_t sector = 0; sector < size; sector += 500) {
             DiskLib_Read(disk, sector, 500, data.data(), nullptr, nullptr);
@@ -143,6 +151,9 @@ private:
         for (uint64_t sector = 7; sector < size; sector += 2500) {
             DiskLib_Write(disk, sector, 100, data.data(), nullptr, nullptr);
         }
+    }
+
+    void Copy(DiskLibHandle disk) {
         uint64_t chunkSize = 0;
         BitVector* chunks = nullptr;
         DiskLibInfo* info = nullptr;
@@ -340,6 +351,7 @@ TEST_F(HostileTest, RandomDamageHarmsNothingElse) {
     std::vector<DiskKind> kinds(std::begin(diskKinds), std::end(diskKinds));
     kinds.push_back({"legacySparse", DISKLIB_CREATE_LEGACY_SPARSE, 0, 0, 0});
     std::random_device source;
+    int numDamaged = 0;
     for (const bool encrypted : {false, true}) {
         for (const DiskKind& kind : kinds) {
             if (encrypted && kind.type == DISKLIB_CREATE_LEGACY_SPARSE) {
@@ -368,12 +380,14 @@ TEST_F(HostileTest, RandomDamageHarmsNothingElse) {
                 }
                 Use(top, files);
                 ASSERT_FALSE(HasFailure());
+                numDamaged++;
             }
             for (const auto& [path, contents] : files) {
                 std::filesystem::remove(path);
             }
         }
     }
+    printf("%d damaged disks\n", numDamaged);
 }
 
 }  // namespace
