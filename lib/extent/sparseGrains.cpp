@@ -865,19 +865,28 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
 
 }  // namespace
 
-DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+                       IOVector* piece) {
+    const bool write = !piece->read;
+    if (SparseExtentEnter(extent.get(), write)) {
+        Route(extent, request, piece);
+        SparseExtentLeave(extent.get());
+    } else {
+        SparseExtentWaitOutside(extent.get(), write,
+                                [=] { SparseExtentRoute(extent, request, piece); });
+    }
+}
+
+DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOVector* piece,
                              DiskLinkCompletionRecord* record, DiskCopyContext* copy,
                              uint32_t flags) {
-    const std::shared_ptr<SparseExtent> sparse = SparseOf(extent)->self;
-    const bool write = !piece->read;
-    if (!SparseExtentEnter(sparse.get(), write)) {
-        SparseExtentWaitOutside(sparse.get(), write, [=] {
-            SparseExtentRWv(extent, link, chain, piece, record, copy, flags);
-        });
-        return DISKLIB_ASYNC;
+    const std::shared_ptr<SparseExtent> extent = SparseOf(base)->self;
+    const SparseRequest request = {link, chain, record, copy, flags};
+    if (piece->read || extent->compressor == nullptr) {
+        SparseExtentRoute(extent, request, piece);
+    } else {
+        SparseExtentWriteStream(extent, request, piece);
     }
-    Route(sparse, {link, chain, record, copy, flags}, piece);
-    SparseExtentLeave(sparse.get());
     return DISKLIB_ASYNC;
 }
 

@@ -8,6 +8,7 @@
 #include <string.h>
 
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <list>
 #include <memory>
@@ -57,6 +58,12 @@ struct SparseRequest {
     DiskLinkCompletionRecord* record;
     DiskCopyContext* copy;
     uint32_t flags;
+};
+
+// A write to compressed grains, or what is left of it.
+struct SparseStreamWrite {
+    SparseRequest request;
+    IOVector* piece;
 };
 
 // Grains on their way to a new place. Whoever else wants them waits.
@@ -110,6 +117,7 @@ struct SparseExtent : Extent {
     SparseTableCopy tables;
     SparseTableCopy redundantTables;
     std::list<SparseBusySpan> busy;
+    std::deque<SparseStreamWrite> stream;  // the first is being worked on
 
     // Requests that wait for the work of others: until that work has served them, nothing of them
     // is in the object layer's hands.
@@ -180,6 +188,16 @@ DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, I
                              uint32_t flags);
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags);
+
+// Hands a piece to the link run by run. Takes the piece.
+void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+                       IOVector* piece);
+
+// --- Writes to compressed grains (sparseStream.cpp)
+
+// The same for a piece to write, after those that came before it.
+void SparseExtentWriteStream(const std::shared_ptr<SparseExtent>& extent,
+                             const SparseRequest& request, IOVector* piece);
 
 // --- What the tables tell (sparseAllocation.cpp)
 

@@ -215,7 +215,7 @@ bool SparseExtentAwaitChange(SparseExtent* extent) {
 
 bool SparseExtentAwaitParked(SparseExtent* extent) {
     std::unique_lock lock(extent->lock);
-    if (extent->parked == 0) {
+    if (extent->parked == 0 && extent->stream.empty()) {
         return false;
     }
     // Another thread is at work on it. Its own requests may need this one to wait for them.
