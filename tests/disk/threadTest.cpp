@@ -2,11 +2,16 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <list>
 #include <thread>
 
 #include "base/bitVector.h"
+#include "io/genericAIOMgr.h"
+#include "io/kernelAIOMgr.h"
+#include "platform/hostRuntime.h"
 #include "support/diskFixture.h"
 #include "support/testAIOMgr.h"
+#include "system/preference.h"
 
 namespace {
 
@@ -15,6 +20,49 @@ constexpr uint64_t capacity = 6000;
 constexpr int numThreads = 4;
 
 using DiskThreadTest = DiskTest;
+
+// Runs with each I/O manager.
+class ManagerTest : public DiskTest, public testing::WithParamInterface<const char*> {
+protected:
+    ManagerTest() {
+        Preference_DisableUserPreferences();
+        Preference_Init();
+        Preference_SetFromString("aioMgr.eventQueueSize=256", true);
+        EXPECT_TRUE(HostRuntime_Start());
+        AIOGeneric_InitEx(4);
+        EXPECT_TRUE(AioKernel_PowerOn());
+    }
+    ~ManagerTest() override {
+        HostRuntime_Stop();
+        Preference_Exit();
+    }
+
+    // A new disk, opened with the manager.
+    DiskLibHandle Make(const DiskKind& kind, const std::string& path, bool encrypted) {
+        DiskLibCreateParam param = Param(kind.type, path, capacity);
+        kind.Adjust(&param);
+        if (encrypted) {
+            Encrypt(&param);
+        }
+        keys = encrypted ? ring : nullptr;
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskLibOpenParam request = {};
+        request.fileName = path.c_str();
+        request.flags = OPEN_LOCK | OPEN_NO_LOCK_RETRY;
+        request.cryptoParams = keys;
+        request.aioMgrName = GetParam();
+        DiskLibHandle disk = nullptr;
+        EXPECT_DISK_OK(DiskLib_OpenEx(&request, &disk));
+        return disk;
+    }
+
+    const TestAIOMgr manager;
+    KeySafeUserRing* keys = nullptr;
+};
+
+INSTANTIATE_TEST_SUITE_P(, ManagerTest,
+                         testing::Values("Simple", "Generic", "Kernel", TestAIOMgr::name),
+                         [](const auto& info) { return std::string(info.param); });
 
 template <typename Work>
 void InThreads(Work work) {
@@ -100,43 +148,84 @@ void ExpectWholeSectors(DiskLibHandle disk) {
     }
 }
 
-TEST_F(DiskThreadTest, RequestsThatOverlapLeaveWholeSectors) {
-    const TestAIOMgr manager;
+TEST_P(ManagerTest, RequestsThatOverlapLeaveWholeSectors) {
     const std::string path = folder / "disk.qld";
     for (const DiskKind& kind : diskKinds) {
-        for (const char* name : {"Simple", TestAIOMgr::name}) {
-            for (const bool encrypted : {false, true}) {
-                SCOPED_TRACE(std::string(kind.name) + ", " + name +
-                             (encrypted ? ", encrypted" : ""));
-                const bool stream = kind.type == DISKLIB_CREATE_STREAM_OPTIMIZED;
-                DiskLibCreateParam param = Param(kind.type, path, capacity);
-                kind.Adjust(&param);
-                if (encrypted) {
-                    Encrypt(&param);
-                }
-                ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
-                DiskLibOpenParam request = {};
-                request.fileName = path.c_str();
-                request.flags = OPEN_LOCK | OPEN_NO_LOCK_RETRY;
-                request.cryptoParams = encrypted ? ring : nullptr;
-                request.aioMgrName = name;
-                DiskLibHandle disk = nullptr;
-                ASSERT_DISK_OK(DiskLib_OpenEx(&request, &disk));
-                if (stream) {  // can't be written to out of order
-                    std::vector<uint64_t> data(capacity * sectorSize / sizeof(uint64_t));
-                    Fill(&data, 1, 0);
-                    ASSERT_DISK_OK(DiskLib_Write(disk, 0, capacity, data.data(), nullptr, nullptr));
-                }
-                InThreads([=](int thread) { ReadAndWrite(disk, thread, stream); });
-                ExpectWholeSectors(disk);
-                ASSERT_DISK_OK(DiskLib_Close(disk));
-                disk = Open(path, OPEN_LOCK, request.cryptoParams);
-                ASSERT_NE(disk, nullptr);
-                ExpectWholeSectors(disk);
-                ASSERT_DISK_OK(DiskLib_Close(disk));
-                ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), request.cryptoParams));
+        for (const bool encrypted : {false, true}) {
+            SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
+            const bool stream = kind.type == DISKLIB_CREATE_STREAM_OPTIMIZED;
+            DiskLibHandle disk = Make(kind, path, encrypted);
+            ASSERT_NE(disk, nullptr);
+            if (stream) {  // can't be written to out of order
+                std::vector<uint64_t> data(capacity * sectorSize / sizeof(uint64_t));
+                Fill(&data, 1, 0);
+                ASSERT_DISK_OK(DiskLib_Write(disk, 0, capacity, data.data(), nullptr, nullptr));
             }
+            InThreads([=](int thread) { ReadAndWrite(disk, thread, stream); });
+            ExpectWholeSectors(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            disk = Open(path, OPEN_LOCK, keys);
+            ASSERT_NE(disk, nullptr);
+            ExpectWholeSectors(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), keys));
         }
+    }
+}
+
+TEST_P(ManagerTest, EveryKindKeepsWhatWasWritten) {
+    const std::string path = folder / "disk.qld";
+    for (const DiskKind& kind : diskKinds) {
+        for (const bool encrypted : {false, true}) {
+            SCOPED_TRACE(std::string(kind.name) + (encrypted ? ", encrypted" : ""));
+            DiskLibHandle disk = Make(kind, path, encrypted);
+            ASSERT_NE(disk, nullptr);
+            DiskModel model(capacity, 1);
+            if (kind.type == DISKLIB_CREATE_STREAM_OPTIMIZED) {
+                model.WriteInOrder(disk);
+            } else {
+                model.WriteRandomly(disk, 100);
+            }
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            disk = Open(path, OPEN_LOCK, keys);
+            ASSERT_NE(disk, nullptr);
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), keys));
+        }
+    }
+}
+
+// Requests that end inside a grain, with the next ones already waiting.
+TEST_P(ManagerTest, AStreamIsWrittenInTheOrderOfTheRequests) {
+    std::mt19937 random(1);
+    for (const bool encrypted : {false, true}) {
+        const std::string path = folder / (encrypted ? "encrypted" : "plain");
+        DiskLibHandle disk = Make(diskKinds[2], path, encrypted);
+        ASSERT_NE(disk, nullptr);
+        std::list<Pending> requests;
+        for (uint64_t start = 0; start < capacity;) {
+            const uint64_t count = std::min(1 + random() % 200, capacity - start);
+            Pending& request = requests.emplace_back();
+            request.data.resize(count * sectorSize / sizeof(uint64_t));
+            Fill(&request.data, requests.size(), start);
+            EXPECT_EQ(DiskLib_Write(disk, start, count, request.data.data(), Done, &request),
+                      DISKLIB_ASYNC);
+            start += count;
+        }
+        std::vector<uint64_t> expected;
+        for (const Pending& request : requests) {
+            while (request.calls == 0) {
+                ASSERT_DISK_OK(DiskLib_Wait(disk));
+            }
+            ASSERT_DISK_OK(request.error);
+            expected.insert(expected.end(), request.data.begin(), request.data.end());
+        }
+        std::vector<uint64_t> data(expected.size());
+        ASSERT_DISK_OK(DiskLib_Read(disk, 0, capacity, data.data(), nullptr, nullptr));
+        EXPECT_TRUE(data == expected);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
     }
 }
 
