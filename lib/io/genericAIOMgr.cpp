@@ -137,10 +137,6 @@ FileIOResult WriteWholeBlocks(const Request& request) {
 // Nobody else may write meanwhile.
 FileIOResult WritePartOfBlocks(const Request& request) {
     const FileIODescriptor* file = &request.open->file;
-    const int64_t oldLength = FileIO_GetSize(file);
-    if (oldLength < 0) {
-        return FILEIO_ERROR;
-    }
     Blocks blocks(request);
     size_t arrived = 0;
     if (const FileIOResult result = blocks.Read(file, &arrived); result != FILEIO_SUCCESS) {
@@ -154,39 +150,38 @@ FileIOResult WritePartOfBlocks(const Request& request) {
     size_t written = 0;
     const FileIOResult result =
         FileIO_Pwritev(file, &entry, 1, blocks.start, blocks.size, &written);
+    // A file that ended within the blocks now ends where it did or where the request ends, not with
+    // a block.
+    const size_t length = std::max(arrived, std::min(written, blocks.head + request.bytes));
     const int error = errno;
-    // The file ends where it did or where the request ends, not with the block.
-    const uint64_t end = blocks.start + written;
-    const uint64_t length =
-        std::max(static_cast<uint64_t>(oldLength), std::min(end, request.offset + request.bytes));
-    if (end > length && !FileIO_Truncate(file, length) && result == FILEIO_SUCCESS) {
+    if (arrived < blocks.size && written > length &&
+        !FileIO_Truncate(file, blocks.start + length) && result == FILEIO_SUCCESS) {
         return FILEIO_ERROR;
     }
     errno = error;
     return result;
 }
 
-FileIOResult Write(Request* request, size_t* done) {
-    OpenFile* open = request->open;
-    const bool isAligned = IsAligned(*request);
-    if (!isAligned && (request->offset | request->bytes) % open->alignment != 0) {
+FileIOResult Write(const Request& request, size_t* done) {
+    OpenFile* open = request.open;
+    const bool isAligned = IsAligned(request);
+    if (!isAligned && (request.offset | request.bytes) % open->alignment != 0) {
         const std::unique_lock alone(open->writing);
-        return WritePartOfBlocks(*request);
+        return WritePartOfBlocks(request);
     }
     std::shared_lock<std::shared_mutex> shared;
     if (open->alignment != 0) {
         shared = std::shared_lock(open->writing);
     }
-    return isAligned ? FileIO_Pwritev(&open->file, request->entries, request->count,
-                                      request->offset, request->bytes, done)
-                     : WriteWholeBlocks(*request);
+    return isAligned ? FileIO_Pwritev(&open->file, request.entries, request.count, request.offset,
+                                      request.bytes, done)
+                     : WriteWholeBlocks(request);
 }
 
-FileIOResult Read(Request* request, size_t* done) {
-    return IsAligned(*request)
-               ? FileIO_Preadv(&request->open->file, request->entries, request->count,
-                               request->offset, request->bytes, done)
-               : ReadBlocks(*request);
+FileIOResult Read(const Request& request, size_t* done) {
+    return IsAligned(request) ? FileIO_Preadv(&request.open->file, request.entries, request.count,
+                                              request.offset, request.bytes, done)
+                              : ReadBlocks(request);
 }
 
 void Perform(Request* request) {
@@ -197,8 +192,8 @@ void Perform(Request* request) {
         case Operation::write: {
             size_t done = 0;
             const FileIOResult result = request->operation == Operation::read
-                                            ? Read(request, &done)
-                                            : Write(request, &done);
+                                            ? Read(*request, &done)
+                                            : Write(*request, &done);
             request->error = AIOMgrFromFileIO(result);
             request->moved = result == FILEIO_SUCCESS ? request->bytes : done;
             break;

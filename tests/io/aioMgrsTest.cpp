@@ -34,6 +34,11 @@ std::string Pattern(size_t size, int seed) {
     return data;
 }
 
+bool CanBeUnbuffered(const std::string& path) {
+    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_DIRECT, 0600);
+    return file != -1 && close(file) == 0;
+}
+
 struct Outcome {
     uint64_t bytes = 0;
     AIOMgrError error = AIOMGR_ASYNC;
@@ -200,12 +205,8 @@ TEST_P(AIOMgrsTest, ServesEveryKindOfRequestAlike) {
     const std::string path = folder / "file";
     WriteFile(path, "");
     for (const bool unbuffered : {false, true}) {
-        if (unbuffered) {
-            const int direct = open(path.c_str(), O_RDWR | O_DIRECT);
-            if (direct == -1) {
-                GTEST_SKIP() << "no unbuffered files here";
-            }
-            close(direct);
+        if (unbuffered && !CanBeUnbuffered(path)) {
+            GTEST_SKIP() << "no unbuffered files here";
         }
         const uint32_t extra = unbuffered ? uint32_t{FILEIO_OPEN_ACCESS_UNBUFFERED} : 0;
         AIOHandle* handle = Open(path, readWrite | extra, GetParam());
@@ -293,6 +294,9 @@ TEST_F(ManagersTest, WritesToOneBlockDontLoseEachOther) {
     constexpr size_t pieceSize = 50;
     constexpr size_t pieces = 400;
     const std::string path = folder / "file";
+    if (!CanBeUnbuffered(path)) {
+        GTEST_SKIP() << "no unbuffered files here";
+    }
     AIOHandle* handle = Open(path, readWrite | FILEIO_OPEN_ACCESS_UNBUFFERED, "Generic");
     const std::string contents = Pattern(pieceSize * pieces, 3);
     std::vector<Outcome> outcomes(pieces);
