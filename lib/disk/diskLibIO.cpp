@@ -294,20 +294,18 @@ bool DiskLibIOVIsValid(const IOVector* vector) {
         return false;
     }
     uint64_t bytes = 0;
-    bool hasData = true;
     bool valid = true;
     for (uint32_t i = 0; i < vector->numEntries && valid; i++) {
-        const struct iovec& entry = vector->entries[i];
-        if (entry.iov_len == 0 && entry.iov_base == reinterpret_cast<void*>(iovNoData)) {
-            hasData = false;
-        }
-        valid = entry.iov_base != nullptr;
-        bytes += entry.iov_len;
+        valid = vector->entries[i].iov_base != nullptr;
+        bytes += vector->entries[i].iov_len;
     }
-    if (valid && hasData) {
-        valid = bytes == vector->numBytes &&
-                (bytes + DISKLIB_SECTOR_SIZE - 1) / DISKLIB_SECTOR_SIZE == vector->numSectors;
+    const struct iovec& first = vector->entries[0];
+    if (first.iov_len == 0 && first.iov_base == reinterpret_cast<void*>(iovNoData)) {
+        valid = !vector->read;  // only zeros can travel without a buffer
+        bytes = vector->numSectors * DISKLIB_SECTOR_SIZE;
     }
+    valid = valid && bytes == vector->numBytes &&
+            (bytes + DISKLIB_SECTOR_SIZE - 1) / DISKLIB_SECTOR_SIZE == vector->numSectors;
     if (!valid) {
         Log("DISKLIB-LIB   : iov not valid:\n");
         IOV_Log(vector);

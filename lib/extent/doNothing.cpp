@@ -105,7 +105,7 @@ DiskLibError DoNothingExtentInvalidateSectorChunks(Extent*, uint64_t, DiskLibPro
 DiskLibError DoNothingExtentGetAllocatedSectorChunks(Extent*, uint64_t chunkSize, uint64_t,
                                                      uint64_t count, uint32_t, void*,
                                                      BitVector* chunks) {
-    BitVector_SetExtent(chunks, 0, (count + chunkSize - 1) / chunkSize, true);
+    BitVector_SetExtent(chunks, 0, count / chunkSize + (count % chunkSize != 0), true);
     return DISKLIB_SUCCESS;
 }
 

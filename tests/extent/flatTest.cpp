@@ -216,6 +216,8 @@ TEST_F(FlatTest, PiecesOfFilesAndHolesMakeADisk) {
         zeros.numEntries = 1;
         zeros.entries = &noData;
         EXPECT_DISK_OK(DiskLib_RWv(disk, &zeros, nullptr, nullptr));
+        zeros.read = true;
+        EXPECT_EQ(DiskLib_RWv(disk, &zeros, nullptr, nullptr), DISKLIB_INVAL);
         EXPECT_DISK_OK(DiskLib_Read(disk, 0, 25, data.data(), nullptr, nullptr));
         EXPECT_EQ(data, std::string(9 * sectorSize, 'b') + std::string(7 * sectorSize, '\0') +
                             std::string(9 * sectorSize, 'b'));
