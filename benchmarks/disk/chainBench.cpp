@@ -5,10 +5,11 @@
 #include <stdlib.h>
 #include <unistd.h>
 
-#include <filesystem>
+#include <chrono>
 #include <string>
 #include <vector>
 
+#include "benchmarks/support/diskFolder.h"
 #include "disk/diskLib.h"
 
 namespace {
@@ -17,24 +18,9 @@ constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
 constexpr uint64_t diskSize = uint64_t{1} << 30;
 constexpr uint64_t pieceSize = 1 << 20;
 
-class Folder {
-public:
-    Folder() {
-        char path[] = "/tmp/quellixer-bench-XXXXXX";
-        mPath = mkdtemp(path);
-        DiskLib_Init();
-    }
-    ~Folder() {
-        DiskLib_Exit();
-        std::filesystem::remove_all(mPath);
-    }
-    std::string Link(int64_t number) const {
-        return mPath + "/" + std::to_string(number) + ".qld";
-    }
-
-private:
-    std::string mPath;
-};
+std::string Link(const DiskFolder& folder, int64_t number) {
+    return folder / (std::to_string(number) + ".qld");
+}
 
 DiskLibHandle Open(const std::string& path, DiskLibOpenFlags flags) {
     DiskLibHandle disk = nullptr;
@@ -53,8 +39,8 @@ void Fill(DiskLibHandle disk, uint64_t first, uint64_t step) {
 }
 
 // Each link holds its share of the disk, spread over all of it.
-void Build(const Folder& folder, int64_t length) {
-    std::string path = folder.Link(0);
+void Build(const DiskFolder& folder, int64_t length) {
+    std::string path = Link(folder, 0);
     DiskLibCreateParam param = {};
     param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
     param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
@@ -62,10 +48,10 @@ void Build(const Folder& folder, int64_t length) {
     param.capacity = diskSize / sectorSize;
     DiskLib_Create(&param, nullptr, nullptr);
     for (int64_t i = 0; i < length; i++) {
-        DiskLibHandle disk = Open(folder.Link(i), 0);
+        DiskLibHandle disk = Open(Link(folder, i), 0);
         Fill(disk, static_cast<uint64_t>(i), static_cast<uint64_t>(length));
         if (i + 1 < length) {
-            path = folder.Link(i + 1);
+            path = Link(folder, i + 1);
             DiskLib_CreateChildCreateParam(disk, path.c_str(), &param);
             DiskLib_CreateChild(disk, &param, nullptr, nullptr);
         }
@@ -74,9 +60,9 @@ void Build(const Folder& folder, int64_t length) {
 }
 
 void Read_Chain(benchmark::State& state) {
-    const Folder folder;
+    const DiskFolder folder;
     Build(folder, state.range(0));
-    DiskLibHandle disk = Open(folder.Link(state.range(0) - 1), OPEN_RDONLY);
+    DiskLibHandle disk = Open(Link(folder, state.range(0) - 1), OPEN_RDONLY);
     char buffer[4096];
     uint64_t place = 1;
     for (auto _ : state) {
@@ -88,55 +74,59 @@ void Read_Chain(benchmark::State& state) {
 }
 BENCHMARK(Read_Chain)->Arg(1)->Arg(8)->Arg(30);
 
-// Half of the disk lies in the upper link and goes into the lower one.
-void Combine_Disk(benchmark::State& state) {
-    for (auto _ : state) {
-        state.PauseTiming();
-        {
-            const Folder folder;
-            Build(folder, 2);
-            DiskLibHandle disk = Open(folder.Link(1), OPEN_MULTIWRITER);
-            state.ResumeTiming();
-            if (DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr) != DISKLIB_SUCCESS) {
-                abort();
-            }
-            state.PauseTiming();
-            DiskLib_Close(disk);
-        }
-        state.ResumeTiming();
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
+template <typename Work>
+double Time(const Work& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
-BENCHMARK(Combine_Disk)->Unit(benchmark::kMillisecond)->Iterations(4)->UseRealTime();
 
-// The same bytes from file to file, and safely there at the end.
-void Combine_File(benchmark::State& state) {
-    const Folder folder;
+// From file to file, and safely there at the end.
+double CopyPlainly(const DiskFolder& folder, uint64_t size) {
     std::vector<char> buffer(pieceSize, 'x');
-    for (auto _ : state) {
-        state.PauseTiming();
-        const int source = open(folder.Link(0).c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
-        const int destination = open(folder.Link(1).c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
-        for (uint64_t at = 0; at < diskSize / 2; at += pieceSize) {
-            if (write(source, buffer.data(), pieceSize) < 0) {
-                abort();
-            }
+    const int source = open((folder / "source").c_str(), O_RDWR | O_CREAT, 0600);
+    const int destination = open((folder / "destination").c_str(), O_RDWR | O_CREAT, 0600);
+    for (uint64_t at = 0; at < size; at += pieceSize) {
+        if (write(source, buffer.data(), pieceSize) < 0) {
+            abort();
         }
-        state.ResumeTiming();
-        for (uint64_t at = 0; at < diskSize / 2; at += pieceSize) {
+    }
+    const double time = Time([&] {
+        for (uint64_t at = 0; at < size; at += pieceSize) {
             if (pread(source, buffer.data(), pieceSize, static_cast<off_t>(at)) < 0 ||
                 pwrite(destination, buffer.data(), pieceSize, static_cast<off_t>(at)) < 0) {
                 abort();
             }
         }
         fsync(destination);
-        state.PauseTiming();
-        close(source);
-        close(destination);
-        state.ResumeTiming();
+    });
+    close(source);
+    close(destination);
+    return time;
+}
+
+// Half of the disk lies in the upper link and goes into the lower one. "ratio" compares that with a
+// plain copy of the same bytes: below 1 the combine is slower.
+void Combine(benchmark::State& state) {
+    double combineTime = 0;
+    double copyTime = 0;
+    for (auto _ : state) {
+        const DiskFolder folder;
+        Build(folder, 2);
+        DiskLibHandle disk = Open(Link(folder, 1), OPEN_MULTIWRITER);
+        const double time = Time([&] {
+            if (DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr) != DISKLIB_SUCCESS) {
+                abort();
+            }
+        });
+        DiskLib_Close(disk);
+        state.SetIterationTime(time);
+        combineTime += time;
+        copyTime += CopyPlainly(folder, diskSize / 2);
     }
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
+    state.counters["ratio"] = copyTime / combineTime;
 }
-BENCHMARK(Combine_File)->Unit(benchmark::kMillisecond)->Iterations(4)->UseRealTime();
+BENCHMARK(Combine)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
 
 }  // namespace

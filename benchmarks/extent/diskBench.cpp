@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "benchmarks/support/diskFolder.h"
 #include "disk/diskLib.h"
 
 namespace {
@@ -16,26 +17,7 @@ namespace {
 constexpr size_t diskSize = 256 << 20;
 constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
 
-class Folder {
-public:
-    Folder() {
-        char path[] = "/tmp/quellixer-bench-XXXXXX";
-        mPath = mkdtemp(path);
-        DiskLib_Init();
-    }
-    ~Folder() {
-        DiskLib_Exit();
-        std::filesystem::remove_all(mPath);
-    }
-    std::string operator/(const char* name) const {
-        return mPath + "/" + name;
-    }
-
-private:
-    std::string mPath;
-};
-
-DiskLibHandle Make(const Folder& folder, DiskLibCreateType type) {
+DiskLibHandle Make(const DiskFolder& folder, DiskLibCreateType type) {
     std::string path = folder / "disk.qld";
     std::filesystem::remove(path);
     DiskLibCreateParam param = {};
@@ -63,7 +45,7 @@ std::vector<char> Contents(size_t size) {
 // A disk that holds data everywhere, and a file with the same. For a flat disk that is its own: how
 // the system caches a file depends on how it was written.
 struct Pair {
-    Folder folder;
+    DiskFolder folder;
     DiskLibHandle disk;
     int file;
 
@@ -147,7 +129,7 @@ constexpr size_t streamSize = 32 << 20;
 constexpr size_t grainSize = 65536;
 
 void Stream_Disk(benchmark::State& state) {
-    const Folder folder;
+    const DiskFolder folder;
     const std::vector<char> data = Contents(streamSize);
     for (auto _ : state) {
         state.PauseTiming();

@@ -318,7 +318,15 @@ void Checkpoint(DiskChainCombineState* state) {
     }
     if (DiskLibOk(error)) {
         DiskLinkSetResumeConsolidateSector(state->source, state->nextSector);
-    } else {
+        error = GetCID(state->source, &cid);
+    }
+    if (DiskLibOk(error) && cid != state->sourceCID) {
+        // Somebody wrote to the source, maybe where it was copied already. Later writes take the
+        // note back themselves.
+        error = DiskLinkDDBSet(state->source, resumeSectorKey, "0", false);
+        DiskLinkSetResumeConsolidateSector(state->source, 0);
+    }
+    if (!DiskLibOk(error)) {
         DISKLIB_LOG(logWarning, "CHAIN ", "Failed to note how far the combine is: %s",
                     DiskLib_Err2String(error));
     }

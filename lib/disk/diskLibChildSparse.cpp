@@ -25,12 +25,6 @@ constexpr uint32_t linkLimitReached = 1;
 constexpr const char* inheritedKeys[] = {"logicalSectorSize", "physicalSectorSize", "grain",
                                          "longContentID", "isDigest"};
 
-template <typename... Arguments>
-DiskLibError Refuse(DiskLibError error, const char* format, Arguments... arguments) {
-    Log(format, arguments...);
-    return error;
-}
-
 // The parent as it is open: one of its links if it was opened alone.
 struct Parent {
     DiskLibHandle handle;
@@ -49,9 +43,10 @@ DiskLibError ReadInfo(DiskLibHandle handle, OwnedDiskLibInfo* info, OwnedChainIn
     const DiskLibError error = DiskLibGetInfo(handle, &record, false, false, &chainRecord);
     info->reset(record);
     chain->reset(chainRecord);
-    return DiskLibOk(error) ? error
-                            : Refuse(error, "DISKLIB-LIB_CREATE   : Failed to get disk info: %s\n",
-                                     DiskLib_Err2String(error));
+    return DiskLibOk(error)
+               ? error
+               : DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to get disk info: %s\n",
+                               DiskLib_Err2String(error));
 }
 
 // Objects with snapshots of their own may not take a child beside those.
@@ -67,17 +62,18 @@ DiskLibError CheckObject(const Parent& parent, DiskLibCreateType childType) {
         const ObjLibError error =
             ObjLib_IsCapabilitySupportedByObjID(nullptr, params, name, capable);
         if (error != OBJLIB_SUCCESS) {
-            return Refuse(DiskLib_MakeErrorFromObj(error),
-                          "DISKLIB-LIB_CREATE   : Failed to get the capability %s: %s\n", name,
-                          ObjLib_Err2String(error));
+            return DiskLibRefuse(DiskLib_MakeErrorFromObj(error),
+                                 "DISKLIB-LIB_CREATE   : Failed to get the capability %s: %s\n",
+                                 name, ObjLib_Err2String(error));
         }
     }
     return !native || sparse
                ? DISKLIB_SUCCESS
-               : Refuse(DISKLIB_INVAL,
-                        "DISKLIB-LIB_CREATE   : %s cannot be a child of native snapshot capable "
-                        "disk.\n",
-                        DiskLib_CreateTypeStr(childType));
+               : DiskLibRefuse(
+                     DISKLIB_INVAL,
+                     "DISKLIB-LIB_CREATE   : %s cannot be a child of native snapshot capable "
+                     "disk.\n",
+                     DiskLib_CreateTypeStr(childType));
 }
 
 DiskLibError CountLinks(const DiskLibCreateParam* param, Parent* parent) {
@@ -91,8 +87,8 @@ DiskLibError CountLinks(const DiskLibCreateParam* param, Parent* parent) {
         parent->Top()->fileName, parent->chain->links.back()->parentFileNameHint, &text);
     const Owned<char> path(text);
     if (!DiskLibOk(error)) {
-        return Refuse(error, "DISKLIB-LIB_CREATE   : Failed to get parent full path: %s\n",
-                      DiskLib_Err2String(error));
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to get parent full path: %s\n",
+                             DiskLib_Err2String(error));
     }
     DiskLibOpenParam request = {};
     request.fileName = path.get();
@@ -103,8 +99,8 @@ DiskLibError CountLinks(const DiskLibCreateParam* param, Parent* parent) {
     error = DiskLibOpenInt(&request, false, true, &rest, &record, nullptr);
     const OwnedDiskLibInfo info(record);
     if (!DiskLibOk(error)) {
-        return Refuse(error, "DISKLIB-LIB_CREATE   : Failed to open parent: %s\n",
-                      DiskLib_Err2String(error));
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open parent: %s\n",
+                             DiskLib_Err2String(error));
     }
     parent->numLinks += static_cast<uint32_t>(info->numLinks);
     return DiskLib_Close(rest);
@@ -114,17 +110,17 @@ DiskLibError CheckTypes(DiskLibCreateType childType, DiskLibCreateType parentTyp
     const char* childName = DiskLib_CreateTypeStr(childType);
     const char* parentName = DiskLib_CreateTypeStr(parentType);
     if (!DiskLib_AllowedAsChildOf(childType, parentType)) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : %s cannot be a child of %s.\n",
-                      childName, parentName);
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : %s cannot be a child of %s.\n",
+                             childName, parentName);
     }
     if (!DiskLib_AllowedAsParent(parentType)) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Type %s not allowed as parent.\n",
-                      parentName);
+        return DiskLibRefuse(DISKLIB_INVAL,
+                             "DISKLIB-LIB_CREATE   : Type %s not allowed as parent.\n", parentName);
     }
     if (DiskLib_IsLegacy(childType) && !DiskLib_IsLegacy(parentType)) {
-        return Refuse(DISKLIB_INVAL,
-                      "DISKLIB-LIB_CREATE   : Type %s not allowed as child of legacy parent.\n",
-                      parentName);
+        return DiskLibRefuse(
+            DISKLIB_INVAL,
+            "DISKLIB-LIB_CREATE   : Type %s not allowed as child of legacy parent.\n", parentName);
     }
     return DISKLIB_SUCCESS;
 }
@@ -161,9 +157,10 @@ DiskLibError LayOut(DiskLibCreateParam* param, DiskLibLayout* layout) {
         case DISKLIB_CREATE_BREL_SPARSE:
             return clampGrain(1, 1);
         default:
-            return Refuse(DISKLIB_NOTSUPPORTED,
-                          "DISKLIB-LIB_CREATE   : Creating children of type %s is not supported.\n",
-                          DiskLib_CreateTypeStr(param->createType));
+            return DiskLibRefuse(
+                DISKLIB_NOTSUPPORTED,
+                "DISKLIB-LIB_CREATE   : Creating children of type %s is not supported.\n",
+                DiskLib_CreateTypeStr(param->createType));
     }
 }
 
@@ -174,9 +171,9 @@ DiskLibError Build(const Parent& parent, DiskLibCreateParam* param) {
             DiskLib_CloneCreateObjExtParams(parent.info.get(), param->fileName, param->createType,
                                             0, nullptr, nullptr, param->flags, &made);
         if (!DiskLibOk(error)) {
-            return Refuse(error,
-                          "DISKLIB-LIB_CREATE   : Failed to get create clone object params: %s\n",
-                          DiskLib_Err2String(error));
+            return DiskLibRefuse(
+                error, "DISKLIB-LIB_CREATE   : Failed to get create clone object params: %s\n",
+                DiskLib_Err2String(error));
         }
         param->objParams = made;
     }
@@ -218,7 +215,7 @@ DiskLibError ParentHint(const char* childName, const char* parentName, std::stri
     const Owned<char> child(File_FullPath(childName));
     const Owned<char> parent(File_FullPath(parentName));
     if (child == nullptr || parent == nullptr) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Failed to get full path.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Failed to get full path.\n");
     }
     const std::string directory = DirectoryOf(child.get());
     *hint = parent.get();
@@ -290,8 +287,8 @@ DiskLibError PostCreate(const Parent& parent, const DiskLibCreateParam* param,
     DiskLibError error = DiskLibOpenInt(&request, false, false, &child, &record, nullptr);
     const OwnedDiskLibInfo info(record);
     if (!DiskLibOk(error)) {
-        return Refuse(error, "DISKLIB-LIB_CREATE   : Failed to open '%s': %s\n", param->fileName,
-                      DiskLib_Err2String(error));
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open '%s': %s\n",
+                             param->fileName, DiskLib_Err2String(error));
     }
     error = Describe(parent, child, info.get(), param, progress, progressData);
     const DiskLibError closeError = DiskLib_Close(child);
@@ -345,12 +342,12 @@ void ExpectNewContentID(DiskLibHandle parent) {
 
 DiskLibError CheckParent(const DiskLibCreateParam* param, Parent* parent) {
     if (!DiskLib_AllowedAsChild(param->createType)) {
-        return Refuse(DISKLIB_INVAL,
-                      "DISKLIB-LIB_CREATE   : Disk type '%s' not allowed as child.\n",
-                      DiskLib_CreateTypeStr(param->createType));
+        return DiskLibRefuse(DISKLIB_INVAL,
+                             "DISKLIB-LIB_CREATE   : Disk type '%s' not allowed as child.\n",
+                             DiskLib_CreateTypeStr(param->createType));
     }
     if (param->fileName == nullptr) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
     }
     DiskLibError error = ReadInfo(parent->handle, &parent->info, &parent->chain);
     if (DiskLibOk(error)) {
@@ -360,9 +357,9 @@ DiskLibError CheckParent(const DiskLibCreateParam* param, Parent* parent) {
         error = CountLinks(param, parent);
     }
     if (DiskLibOk(error) && parent->numLinks >= mostLinks + (param->allowExtraLink ? 1 : 0)) {
-        error = Refuse(DISKLIB_TOOMANYREDO,
-                       "DISKLIB-LIB_CREATE   : Too many redo logs (%d) for device.\n",
-                       parent->numLinks);
+        error = DiskLibRefuse(DISKLIB_TOOMANYREDO,
+                              "DISKLIB-LIB_CREATE   : Too many redo logs (%d) for device.\n",
+                              parent->numLinks);
     }
     return error;
 }
@@ -432,10 +429,10 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
                                       bool isDataDisk, DiskLibProgressFunc progress,
                                       void* progressData) {
     if (!DiskLibIsInitialized()) {
-        return Refuse(DISKLIB_NOINIT, "DISKLIB-LIB_CREATE   : Library not initialized.\n");
+        return DiskLibRefuse(DISKLIB_NOINIT, "DISKLIB-LIB_CREATE   : Library not initialized.\n");
     }
     if (!DiskLibHandleIsValid(handle)) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid disk handle.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid disk handle.\n");
     }
     DiskLibCreateParam param = *record;
     DiskLibDumpCreateParam(&param, true);

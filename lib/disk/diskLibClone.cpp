@@ -30,12 +30,6 @@ DiskLibError Failed(DiskLibError error, const char* what) {
     return error;
 }
 
-template <typename... Arguments>
-DiskLibError Refuse(DiskLibError error, const char* format, Arguments... arguments) {
-    Log(format, arguments...);
-    return error;
-}
-
 bool IsEncrypted(const DiskLibCreateParam* param) {
     return param->crypto != nullptr && param->crypto->mode != 0;
 }
@@ -94,12 +88,12 @@ private:
 
     DiskLibError Prepare(bool grow) {
         if (!DiskLibHandleIsValid(source)) {
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid handle.\n");
+            return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid handle.\n");
         }
         if (param.createType < DISKLIB_CREATE_CUSTOM ||
             param.createType >= DISKLIB_CREATE_INVALID) {
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid type (%d)\n",
-                          param.createType);
+            return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid type (%d)\n",
+                                 param.createType);
         }
         DiskLibDumpCreateParam(&param, false);
         DiskLibInfo* record = nullptr;
@@ -132,11 +126,11 @@ private:
         const DiskLinkInfo* top = chain->links.front();
         if (!wholeChain && chain->links.size() == 1 && parent == nullptr &&
             top->nativeParentHint == nullptr && top->parentCID == DISKLIB_NO_PARENT) {
-            return Refuse(DISKLIB_INVAL,
-                          "DISKLIB-LIB_CLONE   : Cannot create a sibling for a base disk.\n");
+            return DiskLibRefuse(
+                DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Cannot create a sibling for a base disk.\n");
         }
         if (chain->links.back()->parentCID != DISKLIB_NO_PARENT) {
-            return Refuse(DISKLIB_PARTIALCHAIN, "DISKLIB-LIB_CLONE   : Parent required.\n");
+            return DiskLibRefuse(DISKLIB_PARTIALCHAIN, "DISKLIB-LIB_CLONE   : Parent required.\n");
         }
         return DISKLIB_SUCCESS;
     }
@@ -148,11 +142,12 @@ private:
             const bool policy = param.spifSpecList != nullptr ||
                                 (param.objParams != nullptr && param.objParams->policy != nullptr);
             if (IsEncrypted(&param) && (param.flags & CREATE_NO_FILTERS) == 0) {
-                return Refuse(DISKLIB_INVAL,
-                              policy ? "DISKLIB-LIB_CLONE   : Must include encryption parameter "
-                                       "with policy.\n"
-                                     : "DISKLIB-LIB_CLONE   : Must specify encryption policy with "
-                                       "encryption parameter.\n");
+                return DiskLibRefuse(
+                    DISKLIB_INVAL,
+                    policy ? "DISKLIB-LIB_CLONE   : Must include encryption parameter "
+                             "with policy.\n"
+                           : "DISKLIB-LIB_CLONE   : Must specify encryption policy with "
+                             "encryption parameter.\n");
             }
         } else {
             param.crypto = nullptr;
@@ -172,8 +167,8 @@ private:
             const DiskLibError error = DiskLib_DBGet(source, "adapterType", &text);
             const Owned<char> adapter(text);
             if (!DiskLibOk(error)) {
-                return Refuse(DISKLIB_INVAL,
-                              "DISKLIB-LIB_CLONE   : Failed to get DDB adapter type.\n");
+                return DiskLibRefuse(DISKLIB_INVAL,
+                                     "DISKLIB-LIB_CLONE   : Failed to get DDB adapter type.\n");
             }
             param.adapterType =
                 adapter != nullptr ? DiskLibStr2AdapterType(adapter.get()) : DISKLIB_ADAPTER_NONE;
@@ -192,8 +187,9 @@ private:
             query.capacity = info->capacity;
             DiskLib_CreateParamGetOrSet(&param, &query);
         } else if (param.createType == DISKLIB_CREATE_CUSTOM && query.capacity != info->capacity) {
-            return Refuse(DISKLIB_INVAL,
-                          "DISKLIB-LIB_CLONE   : Destination disk capacity differs from source.\n");
+            return DiskLibRefuse(
+                DISKLIB_INVAL,
+                "DISKLIB-LIB_CLONE   : Destination disk capacity differs from source.\n");
         }
         param.logicalSectorSize = info->logicalSectorSize;
         param.physicalSectorSize = info->physicalSectorSize;
@@ -272,7 +268,7 @@ private:
 
     DiskLibError Fill(DiskLibHandle destination) {
         if (destination->chain->capacity < info->capacity) {
-            return Refuse(
+            return DiskLibRefuse(
                 DISKLIB_RAWTOOSMALL,
                 "DISKLIB-LIB_CLONE   : The destination disk is not large enough: %lu < %lu\n",
                 destination->chain->capacity, info->capacity);

@@ -16,30 +16,25 @@ constexpr uint32_t likeTheSource = 1;
 constexpr uint32_t asTold = 2;
 constexpr uint32_t asChild = 3;
 
-template <typename... Arguments>
-DiskLibError Refuse(DiskLibError error, const char* format, Arguments... arguments) {
-    Log(format, arguments...);
-    return error;
-}
-
 DiskLibError CheckChoice(DiskLibAdapterType adapterType, DiskLibCreateType createType,
                          DiskLibAllocateType allocType) {
     if (createType < DISKLIB_CREATE_CUSTOM || createType >= DISKLIB_CREATE_INVALID) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid create type.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid create type.\n");
     }
     if (adapterType < DISKLIB_ADAPTER_IDE || adapterType > DISKLIB_ADAPTER_NONE) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid adapter type.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid adapter type.\n");
     }
     if (allocType > DISKLIB_ALLOCATE_ZEROED) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid alloc type.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid alloc type.\n");
     }
     switch (createType) {
         case DISKLIB_CREATE_GARN_LEGACY:
         case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
         case DISKLIB_CREATE_GARN_LEGACY_RDM:
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Unsupported legacy type.\n");
+            return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Unsupported legacy type.\n");
         case DISKLIB_CREATE_PLUGIN:
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Unsupported plugin create type.\n");
+            return DiskLibRefuse(DISKLIB_INVAL,
+                                 "DISKLIB-LIB_CLONE   : Unsupported plugin create type.\n");
         default:
             return DISKLIB_SUCCESS;
     }
@@ -72,10 +67,11 @@ DiskLibError CountAllocated(DiskLibHandle handle, uint64_t* bytes) {
         error = DiskLib_GetAllocatedChunks(handle, 0, 0, chunk, start, 0, nullptr, nullptr,
                                            &numBits, &bits);
         if (!DiskLibOk(error)) {
-            return Refuse(error,
-                          "DISKLIB-LIB_CLONE   : Failed to get allocated chunks in cloned disk: "
-                          "%s\n",
-                          DiskLib_Err2String(error));
+            return DiskLibRefuse(
+                error,
+                "DISKLIB-LIB_CLONE   : Failed to get allocated chunks in cloned disk: "
+                "%s\n",
+                DiskLib_Err2String(error));
         }
         count += BitVector_NumBitsSet(bits);
         BitVector_Free(bits);
@@ -160,8 +156,9 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
     *params = nullptr;
     if (objType != 0 && ObjLib_IsTypeValid(objType)) {
         if (!DiskLibIsObjTypeSupported(createType, objType)) {
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : %s is not supported on %s.\n",
-                          ObjLib_Type2Str(objType), DiskLib_CreateTypeStr(createType));
+            return DiskLibRefuse(DISKLIB_INVAL,
+                                 "DISKLIB-LIB_CLONE   : %s is not supported on %s.\n",
+                                 ObjLib_Type2Str(objType), DiskLib_CreateTypeStr(createType));
         }
     } else if ((flags & (CREATE_NO_NATIVE_CLONE | CREATE_NEW_IDENTITY)) != CREATE_NO_NATIVE_CLONE &&
                source->objParams != nullptr && source->objParams->objType == kindThatStays) {
@@ -169,9 +166,10 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
     } else {
         const DiskLibError error = DiskLibGetDefaultObjType(fileName, createType, &objType);
         if (!DiskLibOk(error) || !ObjLib_IsTypeValid(objType)) {
-            return Refuse(DiskLibOk(error) ? DISKLIB_INVAL : error,
-                          "DISKLIB-LIB_CLONE   : Could not get default Object Type for %s: %s\n",
-                          fileName, DiskLib_Err2String(error));
+            return DiskLibRefuse(
+                DiskLibOk(error) ? DISKLIB_INVAL : error,
+                "DISKLIB-LIB_CLONE   : Could not get default Object Type for %s: %s\n", fileName,
+                DiskLib_Err2String(error));
         }
     }
     const ObjLibError error = ObjLib_CloneExtParams(

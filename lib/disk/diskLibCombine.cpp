@@ -52,7 +52,10 @@ struct Collapse {
 
 DiskLibError FinishCollapse(const Collapse& collapse, DiskLibError error) {
     DiskLibBlockTrackEndCombine(collapse.handle, collapse.tracking, DiskLibOk(error));
-    return error;
+    return DiskLibOk(error)
+               ? DiskLibNotifyCollapse(collapse.handle, collapse.firstLink, collapse.numLinks,
+                                       collapse.progress, collapse.progressData)
+               : error;
 }
 
 DiskLibError RunSync(const Collapse& collapse) {
@@ -65,10 +68,7 @@ DiskLibError RunSync(const Collapse& collapse) {
     }
     const DiskLibError restoreError = DiskLib_SetPerformanceHint(handle, hintNormal);
     DiskLib_SetPerformanceHint(handle, hintAsynchronous);
-    error = FinishCollapse(collapse, DiskLibOk(error) ? restoreError : error);
-    return DiskLibOk(error) ? DiskLibNotifyCollapse(handle, collapse.firstLink, collapse.numLinks,
-                                                    collapse.progress, collapse.progressData)
-                            : error;
+    return FinishCollapse(collapse, DiskLibOk(error) ? restoreError : error);
 }
 
 void AsyncDone(void* data, DiskLibError error) {

@@ -24,12 +24,6 @@ constexpr uint64_t smallPassthroughCapacity = 8192;  // sectors, for a device wi
 constexpr uint32_t supports512 = 0x1;
 constexpr uint32_t supports4096 = 0x4;
 
-template <typename... Arguments>
-DiskLibError Refuse(DiskLibError error, const char* format, Arguments... arguments) {
-    Log(format, arguments...);
-    return error;
-}
-
 // What a creation found out for the new disk's database.
 struct Facts {
     DiskLibGeometry geometry;
@@ -69,22 +63,26 @@ bool IsEncrypted(const DiskLibCreateParam* param) {
 DiskLibError CheckRecord(const DiskLibCreateParam* param) {
     const char* type = DiskLib_CreateTypeStr(param->createType);
     if (param->createType < DISKLIB_CREATE_CUSTOM || param->createType >= DISKLIB_CREATE_INVALID) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create type %s\n", type);
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create type %s\n",
+                             type);
     }
     if (param->createType == DISKLIB_CREATE_LEGACY_PLAIN ||
         param->createType == DISKLIB_CREATE_LEGACY_SAFE_RAW) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unsupported create type %s\n", type);
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unsupported create type %s\n",
+                             type);
     }
     if (param->adapterType < DISKLIB_ADAPTER_IDE || param->adapterType > DISKLIB_ADAPTER_NONE) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid adapter type %s\n", "Invalid");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid adapter type %s\n",
+                             "Invalid");
     }
     switch (param->createType) {
         case DISKLIB_CREATE_GARN_LEGACY:
         case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
-            return Refuse(DISKLIB_NOTSUPPORTED,
-                          "DISKLIB-LIB_CREATE   : Creating legacy disks is no longer supported.\n");
+            return DiskLibRefuse(
+                DISKLIB_NOTSUPPORTED,
+                "DISKLIB-LIB_CREATE   : Creating legacy disks is no longer supported.\n");
         case DISKLIB_CREATE_PLUGIN:
-            return Refuse(
+            return DiskLibRefuse(
                 DISKLIB_INVAL,
                 "DISKLIB-LIB_CREATE   : Creating disks backed by plugins is not supported.\n");
         case DISKLIB_CREATE_GARN_LEGACY_RDM:
@@ -92,23 +90,24 @@ DiskLibError CheckRecord(const DiskLibCreateParam* param) {
         case DISKLIB_CREATE_VPC_SPARSE:
         case DISKLIB_CREATE_PARALLELS:
         case DISKLIB_CREATE_VHDX:
-            return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unknown create type.\n");
+            return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unknown create type.\n");
         default:
             break;
     }
-    return type != nullptr ? DISKLIB_SUCCESS
-                           : Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unknown create type.\n");
+    return type != nullptr
+               ? DISKLIB_SUCCESS
+               : DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Unknown create type.\n");
 }
 
 DiskLibError PrepareCrypto(DiskLibCryptoCreateParam* crypto, Borrowed* borrowed) {
     if (crypto->userRing == nullptr) {
-        return Refuse(DISKLIB_NOKEY, "DISKLIB-LIB_CREATE   : No user ring given.\n");
+        return DiskLibRefuse(DISKLIB_NOKEY, "DISKLIB-LIB_CREATE   : No user ring given.\n");
     }
     const KeySafeError error = KeySafeUserRing_FollowAllLocators(nullptr, crypto->userRing);
     if (error != KEYSAFE_ERROR_SUCCESS) {
-        return Refuse(DiskLib_MakeError(DISKLIB_KEYSAFE, error),
-                      "DISKLIB-LIB_CREATE   : Failed to follow key locators: %s\n",
-                      KeySafeError_ToString(error));
+        return DiskLibRefuse(DiskLib_MakeError(DISKLIB_KEYSAFE, error),
+                             "DISKLIB-LIB_CREATE   : Failed to follow key locators: %s\n",
+                             KeySafeError_ToString(error));
     }
     if (crypto->cipher == nullptr) {
         const DiskLibError cipherError =
@@ -131,7 +130,7 @@ DiskLibError SettleSectorSizes(DiskLibCreateParam* param, uint64_t capacity, con
     uint32_t mask = 0;
     const DiskLibError error = DiskLib_GetStorageSectorSizeSupport(name, &mask);
     if (!DiskLibOk(error)) {
-        return Refuse(
+        return DiskLibRefuse(
             error,
             "DISKLIB-LIB_CREATE   : Failed to get storage sector size support for \"%s\": "
             "%s\n",
@@ -174,7 +173,7 @@ DiskLibError SettleRawCapacity(DiskLibCreateParam* param) {
 
 DiskLibError ReadDevice(const DiskLibCreateParam* param, uint64_t* sectors, Facts* facts) {
     if (param->devicePath == nullptr) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : No full device name given.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : No full device name given.\n");
     }
     uint64_t bytes = 0;
     uint32_t logicalSize = 0;
@@ -185,9 +184,9 @@ DiskLibError ReadDevice(const DiskLibCreateParam* param, uint64_t* sectors, Fact
     const ObjLibError error = HostDisk_GetDeviceFacts(param->devicePath, &bytes, &logicalSize,
                                                       &physicalSize, &physical, &bios, &ide);
     if (error != OBJLIB_SUCCESS) {
-        return Refuse(DiskLib_MakeErrorFromObj(error),
-                      "DISKLIB-LIB_CREATE   : Failed to get device facts: %s\n",
-                      ObjLib_Err2String(error));
+        return DiskLibRefuse(DiskLib_MakeErrorFromObj(error),
+                             "DISKLIB-LIB_CREATE   : Failed to get device facts: %s\n",
+                             ObjLib_Err2String(error));
     }
     *sectors = bytes / DISKLIB_SECTOR_SIZE;
     facts->geometry = {physical.cylinders, physical.heads, physical.sectors};
@@ -201,9 +200,9 @@ DiskLibError CheckCapacity(const DiskLibCreateParam* param, Facts* facts) {
     DiskLib_CreateParamGetOrSet(const_cast<DiskLibCreateParam*>(param), &query);
     Geometry geometry = {};
     if (!Geometry_Capacity2CHS(param->adapterType, query.capacity, false, &geometry)) {
-        return Refuse(DISKLIB_INVAL,
-                      "DISKLIB-LIB_CREATE   : Invalid disk size of %lu sectors specified\n",
-                      query.capacity);
+        return DiskLibRefuse(DISKLIB_INVAL,
+                             "DISKLIB-LIB_CREATE   : Invalid disk size of %lu sectors specified\n",
+                             query.capacity);
     }
     facts->geometry = {geometry.cylinders, geometry.heads, geometry.sectors};
     return DiskLibIsCapacitySupported(query.capacity, param->createType, true, query.fileName);
@@ -336,8 +335,8 @@ DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const
     DiskLibInfo* info = nullptr;
     DiskLibError error = DiskLibOpenInt(&request, false, false, &handle, &info, nullptr);
     if (!DiskLibOk(error)) {
-        return Refuse(error, "DISKLIB-LIB_CREATE   : Failed to open disk: %s\n",
-                      DiskLib_Err2String(error));
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open disk: %s\n",
+                             DiskLib_Err2String(error));
     }
     error = FillDatabase(handle, param, facts);
     if (DiskLibOk(error)) {
@@ -371,7 +370,7 @@ DiskLibError PrepareRecord(DiskLibCreateParam* param, const char** name, Borrowe
     query.mask = CREATE_PARAM_GET_CAPACITY | CREATE_PARAM_GET_FILE_NAME;
     DiskLib_CreateParamGetOrSet(param, &query);
     if (query.fileName == nullptr) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
     }
     *name = query.fileName;
     error = SettleSectorSizes(param, query.capacity, *name);
@@ -385,13 +384,15 @@ DiskLibError PrepareRecord(DiskLibCreateParam* param, const char** name, Borrowe
     }
     // Encrypting through a policy is the I/O filters' work, which don't exist.
     if (IsEncrypted(param) && (param->flags & CREATE_NO_FILTERS) == 0) {
-        return Refuse(DISKLIB_INVAL,
-                      "DISKLIB-LIB_CREATE   : Invalid create param: must specify encryption policy "
-                      "with encryption parameter.\n");
+        return DiskLibRefuse(
+            DISKLIB_INVAL,
+            "DISKLIB-LIB_CREATE   : Invalid create param: must specify encryption policy "
+            "with encryption parameter.\n");
     }
     if (!ObjLib_IsTypeValid(param->objParams->objType)) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid object backing type '%u'.\n",
-                      param->objParams->objType);
+        return DiskLibRefuse(DISKLIB_INVAL,
+                             "DISKLIB-LIB_CREATE   : Invalid object backing type '%u'.\n",
+                             param->objParams->objType);
     }
     return DISKLIB_SUCCESS;
 }
@@ -405,7 +406,7 @@ DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, bool cloneTarget, bool 
         return DISKLIB_NOINIT;
     }
     if (param == nullptr) {
-        return Refuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
     }
     Borrowed borrowed(param);
     const char* name = nullptr;

@@ -67,6 +67,13 @@ void DiskLibPointAtZeros(IOVector* vector);
 #define DISKLIB_LOG(level, component, format, ...) \
     Log_Level(level, "DISKLIB-" component ": %s: " format "\n", __func__ __VA_OPT__(, ) __VA_ARGS__)
 
+// Logs why something is refused and returns the error.
+template <typename... Arguments>
+DiskLibError DiskLibRefuse(DiskLibError error, const char* format, Arguments... arguments) {
+    Log(format, arguments...);
+    return error;
+}
+
 extern "C" {
 
 // --- Start-up (diskLib.cpp)

@@ -195,6 +195,51 @@ TEST_F(CombineTest, ChunksDoneInStepsAreTheWholeDisk) {
     ExpectContents("base", &model);
 }
 
+TEST_F(CombineTest, WritesMeanwhileAreNotLost) {
+    for (const bool stops : {true, false}) {
+        const std::string base = stops ? "base1" : "base2";
+        const std::string top = stops ? "top1" : "top2";
+        DiskModel model(capacity, 14);
+        BuildChain({base, top}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+        struct Steps {
+            DiskLibHandle disk;
+            DiskModel* model;
+            bool stops;
+            int chunks;
+            std::atomic<int> result;
+        } steps = {OpenChain(top, forCombine), &model, stops, 0, -1};
+        ASSERT_EQ(DiskLib_Combine(
+                      steps.disk, 0, 2, nullptr, nullptr,
+                      [](void* data, DiskLibError error) {
+                          auto* s = static_cast<Steps*>(data);
+                          s->result = static_cast<int>(error);
+                          s->result.notify_all();
+                      },
+                      &steps,
+                      [](void* data, DiskLibError) {
+                          auto* s = static_cast<Steps*>(data);
+                          if (++s->chunks == 3) {  // to what was copied already
+                              memset(s->model->data.data(), 0x5A, DISKLIB_SECTOR_SIZE);
+                              EXPECT_DISK_OK(DiskLib_Write(s->disk, 0, 1, s->model->data.data(),
+                                                           nullptr, nullptr));
+                          }
+                          if (s->chunks == 4 && s->stops) {
+                              DiskLib_CombineCancel(s->disk);
+                          } else {
+                              DiskLib_CombineNextChunk(s->disk);
+                          }
+                      },
+                      &steps),
+                  DISKLIB_ASYNC);
+        steps.result.wait(-1);
+        EXPECT_EQ(steps.result, static_cast<int>(stops ? DISKLIB_CANCELLED : DISKLIB_CID_MISMATCH));
+        EXPECT_DISK_OK(DiskLib_Close(steps.disk));
+        ExpectContents(top, &model);
+        Combine(top, 0, 2);
+        ExpectContents(base, &model);
+    }
+}
+
 TEST_F(CombineTest, WhatCannotWorkIsRefused) {
     DiskModel model(capacity, 9);
     BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
