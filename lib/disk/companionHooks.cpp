@@ -53,6 +53,14 @@ DiskLibError DiskLibRenameCompanions(DiskLibHandle, const char*, const char*) {
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError DiskLibPrepareGrow(DiskLibHandle, uint64_t, DiskLibProgressFunc, void*) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibFinishGrow(DiskLibHandle, uint64_t) {
+    return DISKLIB_SUCCESS;
+}
+
 DiskLibError ChainQlxOpenSubChain(DiskChain*, DiskLibOpenFlags, ChainInfo* info) {
     DiskChainFreeInfo(info);
     return DISKLIB_SUCCESS;

@@ -35,6 +35,13 @@ void DiskLibDigestUnlink(const char* diskPath, const char* digestName);
 DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char* source,
                                      const char* destination);
 
+// The open disk is about to grow, in sectors: I/O filters may refuse, and so does a digest that
+// can't cover the disk any more. Change tracking ends until the second call, which says what size
+// the disk has then.
+DiskLibError DiskLibPrepareGrow(DiskLibHandle handle, uint64_t capacity,
+                                DiskLibProgressFunc progress, void* progressData);
+DiskLibError DiskLibFinishGrow(DiskLibHandle handle, uint64_t capacity);
+
 // Takes the chain's information.
 DiskLibError ChainQlxOpenSubChain(DiskChain* chain, DiskLibOpenFlags flags, ChainInfo* info);
 DiskLibError ChainQlxCloseSubChain(DiskChain* chain, bool closing);

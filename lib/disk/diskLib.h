@@ -315,6 +315,21 @@ DiskLibError DiskLib_Move(const char* source, const char* destination,
                           KeySafeUserRing* cryptoParams, DiskLibProgressFunc progress,
                           void* progressData);
 
+// --- Growing, to a capacity in sectors. Only disks without a parent grow; sparse ones by whole
+// grains. When it fails or is stopped the disk is as it was. `flag` has no effect.
+
+DiskLibError DiskLib_Grow(const char* fileName, KeySafeUserRing* cryptoParams, uint64_t newCapacity,
+                          bool flag, DiskLibProgressFunc progress, void* progressData);
+// The same for a disk that is open for writing, which has its new size when it is opened again.
+// `closed` says whether the handle is gone; `newHandle` is then the disk, or NULL if it couldn't be
+// opened again.
+DiskLibError DiskLib_GrowWithHandle(DiskLibHandle handle, KeySafeUserRing* cryptoParams,
+                                    uint64_t newCapacity, bool flag, DiskLibProgressFunc progress,
+                                    void* progressData, DiskLibHandle* newHandle, bool* closed);
+// For disks on the hypervisor's volumes: at once, without telling what belongs to the disk.
+DiskLibError DiskLib_PreGrowExtent(DiskLibHandle handle, uint64_t newCapacity,
+                                   DiskLibProgressFunc progress, void* progressData);
+
 // --- Combining: folds neighbouring links of a chain into the lowest of them, which then reads as
 // the uppermost did. Links count from the disk itself (0). All of them must be open for writing:
 // open the disk with OPEN_PARENT, OPEN_LOCK and OPEN_MULTIWRITER. The caller then closes the disk,

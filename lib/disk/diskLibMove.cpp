@@ -62,6 +62,17 @@ DiskLibError KeepParentName(DiskLibHandle source, const char* destination,
     return DiskLibOk(error) ? closeError : error;
 }
 
+// Takes the disk's name from it while nobody else can have it open.
+DiskLibError SetAside(DiskLibHandle handle, std::string* path) {
+    constexpr int attempts = 100;
+    DiskLibError error = DISKLIB_FILEEXISTS;
+    for (int i = 0; i < attempts && error == DISKLIB_FILEEXISTS; i++) {
+        *path += "-moved";  // leftovers of another move may have such names
+        error = DiskLibRenameFiles(handle, path->c_str(), false);
+    }
+    return error;
+}
+
 }  // namespace
 
 DiskLibError DiskLibMakeReplacement(DiskLibHandle source, const char* destination,
@@ -101,9 +112,7 @@ DiskLibError DiskLibMoveByCopy(const char* source, const char* destination,
     if (!DiskLibOk(error)) {
         return error;
     }
-    // The source loses its name while nobody else can have it open.
-    const std::string aside =
-        std::string(DiskLinkFileName(handle->chain->links)) + diskLibMiscOptions.tmpSuffix;
+    std::string aside = DiskLinkFileName(handle->chain->links);
     error = DiskLibMakeReplacement(handle, destination, 0, cryptoParams, progress, progressData);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB   ", "failed to copy disk '%s': %s (%d).", source,
@@ -111,7 +120,7 @@ DiskLibError DiskLibMoveByCopy(const char* source, const char* destination,
     } else {
         error = KeepParentName(handle, destination, cryptoParams);
         if (DiskLibOk(error)) {
-            error = DiskLibRenameFiles(handle, aside.c_str(), false);
+            error = SetAside(handle, &aside);
         }
         if (!DiskLibOk(error)) {
             DiskLib_Unlink(destination, cryptoParams);

@@ -16,9 +16,9 @@ typedef std::vector<DiskLibFilePair> DiskLibFilePairs;
 // another file system.
 DiskLibError DiskLibRenameFileSet(const DiskLibFilePairs& files);
 
-// Renames the disk's files after the new name of its descriptor, which nothing may have yet. The
-// disk must be open alone, for I/O and locked, and only be closed afterwards. After a failure it
-// has its old names.
+// Renames the disk's files after the new name of its descriptor, which nothing may have yet; its
+// parents stay. The disk must be open for I/O and locked, and only be closed afterwards. After a
+// failure it has its old names.
 // With `replace` a file that has the new name is a disk whose place this one takes; until then that
 // one is whole.
 DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination, bool replace);

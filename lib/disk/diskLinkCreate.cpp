@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorInt.h"
@@ -355,91 +356,101 @@ DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int
     DISKLIB_LOG(logInfo, "LINK  ", "%s disk links.", growNow ? "Growing" : "Pre-growing");
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    if (growLast && count != 1) {
+    if (growLast && count != 1 && HostType_OSIsMlb()) {
         DISKLIB_LOG(logError, "LINK  ", "Growing a multi-extent disk on Qlx is not supported.");
         return DISKLIB_NOTSUPPORTED;
     }
-    for (int32_t i = 0; i < count; i++) {
-        if (MakesBacking(extents[i]) && !growLast && extents[i].backingFile != nullptr &&
-            ObjLib_Exists(extents[i].backingFile)) {
-            return FailExisting("DiskLinkGrow", "Backing file", extents[i].backingFile);
+    DiskLibExtentCreateParam* fresh = extents + (growLast ? 1 : 0);
+    const int32_t numFresh = count - (growLast ? 1 : 0);
+    for (int32_t i = 0; i < numFresh; i++) {
+        if (MakesBacking(fresh[i]) && fresh[i].backingFile != nullptr &&
+            ObjLib_Exists(fresh[i].backingFile)) {
+            return FailExisting("DiskLinkGrow", "Backing file", fresh[i].backingFile);
         }
     }
     const int32_t last = descriptor->numExtents - 1;
     const uint64_t lastLength = growLast ? descriptor->extents[last].size : 0;
-    const uint64_t added = TotalLength(extents, count);
-    if (added < lastLength ||
-        added - lastLength > INT64_MAX / DISKLIB_SECTOR_SIZE - link->capacity) {
+    const uint64_t total = TotalLength(extents, count);
+    if (total < lastLength ||
+        total - lastLength > INT64_MAX / DISKLIB_SECTOR_SIZE - link->capacity) {
         return DISKLIB_INVAL;
     }
     const std::unique_ptr<DiskLibProgressRecord> record(
-        DiskLibProgressRecordCreate(added - lastLength, progress, progressData));
+        DiskLibProgressRecordCreate(total - lastLength, progress, progressData));
     char* directory = nullptr;
     File_GetPathName(DiskLinkFileName(link), &directory, nullptr);
     const Owned<char> basePath(directory);
-    uint64_t start = link->capacity - lastLength;
-    DiskLibError error = DISKLIB_SUCCESS;
-    int32_t created = 0;
-    for (; created < count; created++) {
-        DiskLibExtentCreateParam& extent = extents[created];
-        const ExtentInterface* interface = ExtentGetInterface(extent.extentType);
-        extent.basePath = basePath.get();
-        error = interface != nullptr
-                    ? interface->Create(&extent, descriptor->cipher, start, record.get())
-                    : DISKLIB_NOTSUPPORTED;
-        extent.basePath = nullptr;
+    const auto create = [&](DiskLibExtentCreateParam* extent, uint64_t start) {
+        const ExtentInterface* interface = ExtentGetInterface(extent->extentType);
+        extent->basePath = basePath.get();
+        DiskLibError error = interface != nullptr ? interface->Create(extent, descriptor->cipher,
+                                                                      start, record.get())
+                                                  : DISKLIB_NOTSUPPORTED;
+        extent->basePath = nullptr;
+        if (DiskLibOk(error) && extent->extentType == EXTENT_SPARSE) {  // done without a report
+            DiskLibProgressRecordUpdate(record.get(), extent->length * DISKLIB_SECTOR_SIZE);
+        }
         if (!DiskLibOk(error)) {
             DISKLIB_LOG(logError, "LINK  ", "Failed to create extent '%s': %s",
-                        extent.backingFile != nullptr ? extent.backingFile : "",
+                        extent->backingFile != nullptr ? extent->backingFile : "",
                         DiskLib_Err2String(error));
-            break;
         }
-        start += extent.length;
+        return error;
+    };
+    // The existing extent comes last: it goes back to its old length by itself when that fails.
+    uint64_t start = link->capacity - lastLength + (growLast ? extents[0].length : 0);
+    DiskLibError error = DISKLIB_SUCCESS;
+    int32_t created = 0;
+    for (; created < numFresh && DiskLibOk(error); created += DiskLibOk(error) ? 1 : 0) {
+        error = create(&fresh[created], start);
+        start += fresh[created].length;
+    }
+    if (DiskLibOk(error) && growLast) {
+        error = create(&extents[0], link->capacity - lastLength);
+    }
+    if (DiskLibOk(error) && record != nullptr && record->cancel) {
+        error = DISKLIB_CANCELLED;
     }
     std::vector<Owned<char>> lines;
     if (DiskLibOk(error)) {
-        error = ComposeNewLines(link, extents, count, &lines);
+        error = ComposeNewLines(link, fresh, numFresh, &lines);
     }
     if (!DiskLibOk(error)) {
-        if (!growLast) {
-            RemoveNewExtents(extents, created, basePath.get());
-        }
+        RemoveNewExtents(fresh, created, basePath.get());
         return error;
     }
 
     // The old lines come back when the new ones can't be written.
     const int32_t oldCount = descriptor->numExtents;
+    auto* grown = static_cast<DescriptorExtent*>(
+        UtilSafeCalloc0(oldCount + numFresh, sizeof(DescriptorExtent)));
+    std::copy_n(descriptor->extents, oldCount, grown);
     if (growLast) {
-        descriptor->extents[last].size = extents[0].length;
-    } else {
-        auto* grown = static_cast<DescriptorExtent*>(
-            UtilSafeCalloc0(oldCount + count, sizeof(DescriptorExtent)));
-        std::copy_n(descriptor->extents, oldCount, grown);
-        for (int32_t i = 0; i < count; i++) {
-            grown[oldCount + i] = {extents[i].extentType, extents[i].perm, extents[i].length,
-                                   lines[i].release()};
-        }
-        free(descriptor->extents);
-        descriptor->extents = grown;
-        descriptor->numExtents = oldCount + count;
+        grown[last].size = extents[0].length;
     }
+    for (int32_t i = 0; i < numFresh; i++) {
+        grown[oldCount + i] = {fresh[i].extentType, fresh[i].perm, fresh[i].length,
+                               lines[i].release()};
+    }
+    std::swap(descriptor->extents, grown);
+    const Owned<DescriptorExtent> oldLines(grown);
+    descriptor->numExtents = oldCount + numFresh;
     descriptor->changed = true;
     error = DescriptorWrite(descriptor, link->extents, false);
     if (!DiskLibOk(error)) {
+        for (int32_t i = 0; i < numFresh; i++) {
+            free(descriptor->extents[oldCount + i].text);
+        }
+        descriptor->numExtents = oldCount;
         if (growLast) {
             descriptor->extents[last].size = lastLength;
-        } else {
-            for (int32_t i = 0; i < count; i++) {
-                free(descriptor->extents[oldCount + i].text);
-            }
-            descriptor->numExtents = oldCount;
-            RemoveNewExtents(extents, count, basePath.get());
         }
+        RemoveNewExtents(fresh, numFresh, basePath.get());
         return error;
     }
     if (!growNow) {
         DescriptorRefreshExtentLengths(descriptor, link->extents);
-        link->capacity += added - lastLength;
+        link->capacity += total - lastLength;
     }
     DISKLIB_LOG(logInfo, "LINK  ", "Completed %s disk links.", operation);
     return DISKLIB_SUCCESS;

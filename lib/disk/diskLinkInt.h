@@ -145,8 +145,8 @@ DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
                                          DiskLibSpaceReqList** list, bool* supported);
 DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progress,
                             void* progressData);
-// Adds extents, or with `growLast` gives the last one the length of the only request. `growNow`:
-// the capacity is left as it is until the disk is opened again.
+// Adds extents. With `growLast` the first request stands for the last extent, at its new length.
+// `growNow`: the capacity is left as it is until the disk is opened again.
 DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int32_t count,
                           bool growLast, bool growNow, DiskLibProgressFunc progress,
                           void* progressData);
