@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 #include "support/chainFixture.h"
+#include "support/storageLog.h"
 #include "support/testAIOMgr.h"
 
 namespace {
@@ -290,6 +292,39 @@ TEST_F(CombineTest, AKilledCombineLosesNothing) {
     }
     Combine("top", 0, 3);
     ExpectContents("base", &model);
+}
+
+TEST_F(CombineTest, APowerFailureLosesNothing) {
+    const uint64_t seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937_64 random(seed);
+    DiskModel model(capacity, 15);
+    BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+    StorageLog log(folder.path());
+    DiskLibHandle disk = OpenChain("top", forCombine);
+    const auto halfWay = [](void*, uint64_t done, uint64_t total) { return done < total / 2; };
+    EXPECT_EQ(DiskLib_SyncCombine(disk, 0, 3, halfWay, nullptr), DISKLIB_CANCELLED);
+    EXPECT_DISK_OK(DiskLib_SyncCombine(disk, 0, 3, nullptr, nullptr));
+    const size_t end = log.Count();
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    const TempDir elsewhere;
+    const StorageLog unused(elsewhere.path());  // instead of the first
+    for (int i = 0; i < 25; i++) {
+        const size_t events = i == 0 ? end : random() % (end + 1);
+        SCOPED_TRACE("after event " + std::to_string(events));
+        for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+            std::filesystem::remove_all(file.path());
+        }
+        log.Restore(events, random, folder.path());
+        if (events == end) {  // the links above may be gone by now
+            ExpectContents("base", &model, OPEN_CHECK_REPAIR);
+        }
+        ExpectContents("top", &model, OPEN_CHECK_REPAIR);
+        Combine("top", 0, 3);
+        ExpectContents("base", &model);
+        ASSERT_FALSE(HasFailure());
+    }
 }
 
 TEST_F(CombineTest, FailedWritesFailTheCombine) {
