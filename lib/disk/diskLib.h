@@ -424,6 +424,46 @@ DiskLibError DiskLib_IsPromoteAllowed(DiskLibHandle handle, int32_t offset, int3
 // Deletes the object of an archived disk, and its descriptor.
 DiskLibError DiskLib_ReleaseManagedObject(const char* fileName);
 
+// --- Parents
+
+// Puts a chain that was opened by itself below an open child of its top link. The parent's handle
+// is gone afterwards whatever this returns.
+DiskLibError DiskLib_Attach(DiskLibHandle parent, DiskLibHandle child);
+DiskLibError DiskLib_IsAttachPossible(DiskLibHandle parent, DiskLibHandle child);
+// Lets a child name another parent, which must have the same contents.
+DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
+                              bool markNative);
+DiskLibError DiskLib_ReparentEx(const DiskLibReparentParam* param);
+// Lets a snapshot of the storage stand alone.
+DiskLibError DiskLib_RemoveNativeParent(const char* path, KeySafeUserRing* ring);
+// After disks were moved to another folder: changes the paths by which a disk, or with
+// `followChain` all its parents too, name their parents. `failedPath` may be NULL.
+DiskLibError DiskLib_PathPrefixChange(const char* path, KeySafeUserRing* ring,
+                                      const char** oldPrefixes, const char** newPrefixes,
+                                      size_t count, bool followChain, char** failedPath);
+
+// --- Other formats
+
+// Makes a copy beside the disk: of another type, or encrypted as the record says, if it does. The
+// copy takes the disk's place with a commit, or goes with a cancel; both end the context. A disk
+// that was written to since the start isn't replaced: DISKLIB_CID_MISMATCH.
+DiskLibError DiskLib_ConvertStart(const char* path, KeySafeUserRing* ring,
+                                  const DiskLibCreateParam* param, DiskLibProgressFunc progress,
+                                  void* progressData, DiskLibConvertContext** context);
+DiskLibError DiskLib_ConvertCommit(DiskLibConvertContext* context);
+void DiskLib_ConvertCancel(DiskLibConvertContext* context);
+// The same into the disk's own type with other keys, or in the clear without any. `target` may name
+// another type.
+DiskLibError DiskLib_ReencryptStart(const char* path, KeySafeUserRing* ring,
+                                    DiskLibCryptoCreateParam* crypto,
+                                    const DiskLibCreateParam* target, DiskLibProgressFunc progress,
+                                    void* progressData, DiskLibConvertContext** context);
+DiskLibError DiskLib_ReencryptCommit(DiskLibConvertContext* context);
+void DiskLib_ReencryptCancel(DiskLibConvertContext* context);
+// Brings a disk of an old type to a current one.
+DiskLibError DiskLib_MigrateLegacy(const char* path, bool monolithic, KeySafeUserRing* ring,
+                                   DiskLibProgressFunc progress, void* progressData);
+
 // --- Statistics of a host program; this library keeps none.
 
 bool DiskLib_RegisterPyxStats(void);

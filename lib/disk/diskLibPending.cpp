@@ -4,10 +4,6 @@ DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle, DiskLibCreateFlags, void
     return DISKLIB_NOTSUPPORTED;
 }
 
-DiskLibError DiskLib_Reparent(const char*, const char*, KeySafeUserRing*, bool) {
-    return DISKLIB_NOTSUPPORTED;
-}
-
 DiskLibError DiskLib_DigestGetInfo(DiskLibHandle, DiskLibInfo**, DiskLibDigestInfo**) {
     return DISKLIB_NOTSUPPORTED;
 }

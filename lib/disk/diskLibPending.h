@@ -15,8 +15,6 @@ extern "C" {
 // --- Copies
 DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle handle, DiskLibCreateFlags flags,
                                          void* function, void* data);
-DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
-                              bool markNative);
 
 // --- Digests
 DiskLibError DiskLib_DigestGetInfo(DiskLibHandle handle, DiskLibInfo** info,

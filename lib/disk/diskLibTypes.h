@@ -150,6 +150,17 @@ struct DiskLibDBEntry {
     const char* value;
 };
 
+struct DiskLibConvertContext;  // a conversion between its start and its end
+
+struct DiskLibReparentParam {
+    const char* child;
+    const char* parent;
+    KeySafeUserRing* ring;
+    bool markNativeLinkedClone;
+    bool preferNative;     // change the parent that the storage knows, if there is one
+    bool updateContentID;  // take the new parent as it is, also with other contents
+};
+
 // Sectors to copy from one disk to another.
 struct DiskLibCopyRange {
     uint64_t sourceStart;

@@ -1,0 +1,83 @@
+// Joining a chain that was opened in two pieces.
+#include "base/poolCtx.h"
+#include "disk/companionHooks.h"
+#include "disk/diskChainInt.h"
+
+namespace {
+
+DiskLibError StartCompanions(DiskLibHandle handle) {
+    DiskLibInfo* record = nullptr;
+    ChainInfo* chainRecord = nullptr;
+    DiskLibError error = DiskLibGetInfo(handle, &record, false, false, &chainRecord);
+    const OwnedDiskLibInfo info(record);
+    const OwnedChainInfo chain(chainRecord);
+    if (DiskLibOk(error)) {
+        error = DiskLibVDFMInit(handle, chain.get(), nullptr);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLibSidecarInit(handle, false);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLibFiltLibInit(handle, info.get(), false);
+    }
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : Failed to attach what belongs to the disk: %s (0x%x).\n",
+            DiskLib_Err2String(error), error);
+    }
+    return error;
+}
+
+void StopCompanions(DiskLibHandle handle) {
+    DiskLibFiltLibExit(handle);
+    DiskLibSidecarExit(handle);
+    DiskLibVDFMShutdown(handle);
+}
+
+DiskLibError Join(DiskLibHandle parent, DiskLibHandle child) {
+    DiskLibError error = DiskLib_IsAttachPossible(parent, child);
+    if (DiskLibOk(error) && DiskLibHasOpenDigest(parent) != DiskLibHasOpenDigest(child)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: digest disks absent on one of the chain.\n",
+            "DiskLib_Attach");
+        error = DISKLIB_INVAL;
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    DiskLib_Wait(child);
+    DiskLib_Wait(parent);
+    DiskLibBlockTrackShutdown(child, 0);
+    StopCompanions(child);
+    error = DiskChainAttach(parent->chain, child->chain);
+    const DiskLibError companionError = StartCompanions(child);
+    return DiskLibOk(error) ? companionError : error;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_IsAttachPossible(DiskLibHandle parent, DiskLibHandle child) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (!DiskLibHandleIsValid(parent) || !DiskLibHandleIsValid(child) || parent == child) {
+        return DISKLIB_INVAL;
+    }
+    return DiskChainIsAttachPossible(parent->chain, child->chain);
+}
+
+DiskLibError DiskLib_Attach(DiskLibHandle parent, DiskLibHandle child) {
+    const DiskLibError error = Join(parent, child);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : Failed to attach %p to %p: %s.\n", child, parent,
+            DiskLib_Err2String(error));
+    }
+    if (parent == child || !DiskLibHandleIsValid(parent)) {
+        return error;
+    }
+    // After a success its chain has no links left.
+    const DiskLibError closeError = DiskLib_Close(parent);
+    if (!DiskLibOk(closeError)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: failed to close parent: %s (%d)\n", __func__,
+            DiskLib_Err2String(closeError), closeError);
+    }
+    return error;
+}

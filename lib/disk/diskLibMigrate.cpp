@@ -1,0 +1,465 @@
+// Replacing a disk by a copy of itself in another format.
+#include <cerrno>
+#include <cstring>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "base/owned.h"
+#include "base/util.h"
+#include "disk/descriptorInt.h"
+#include "disk/diskChainInt.h"
+#include "disk/diskLibLayoutInt.h"
+#include "disk/diskLibNamesInt.h"
+#include "io/file.h"
+#include "object/keySafeUserRing.h"
+
+struct DiskLibConvertContext {
+    std::string source;
+    std::string copy;
+    OwnedKeySafeUserRing sourceRing;
+    OwnedKeySafeUserRing copyRing;
+    uint32_t contentID;  // of the source when it was copied
+};
+
+namespace {
+
+constexpr uint32_t ownIdentity = 0x2;  // for DiskLib_DBCopyIgnoreKey: the disk keeps its UUID
+constexpr uint64_t defaultGrain = 128;
+
+DiskLibError Failed(DiskLibError error, const char* path, const char* what) {
+    Log("DISKLIB-MIGRATE   : \"%s\" : failed to convert (%d) %s.\n", path, error, what);
+    return error;
+}
+
+DiskLibError CloneRing(const KeySafeUserRing* ring, OwnedKeySafeUserRing* copy) {
+    KeySafeUserRing* result = nullptr;
+    const KeySafeError error =
+        ring != nullptr ? KeySafeUserRing_Clone(ring, &result) : KEYSAFE_ERROR_SUCCESS;
+    copy->reset(result);
+    return error == KEYSAFE_ERROR_SUCCESS ? DISKLIB_SUCCESS
+                                          : DiskLib_MakeError(DISKLIB_KEYSAFE, error);
+}
+
+bool CanConvertTo(DiskLibCreateType type) {
+    switch (type) {
+        case DISKLIB_CREATE_CUSTOM:
+        case DISKLIB_CREATE_MONOLITHIC_SPARSE:
+        case DISKLIB_CREATE_MONOLITHIC_FLAT:
+        case DISKLIB_CREATE_LEGACY_SPARSE:
+        case DISKLIB_CREATE_TWOGB_SPARSE:
+        case DISKLIB_CREATE_TWOGB_FLAT:
+        case DISKLIB_CREATE_STREAM_OPTIMIZED:
+            return true;
+        default:
+            return false;
+    }
+}
+
+DiskLibError CheckSpace(DiskLibHandle source, const DiskLibInfo* info,
+                        const DiskLibCreateParam* param) {
+    uint64_t needed = info->capacity * DISKLIB_SECTOR_SIZE;
+    if (!DiskLib_IsFlat(param->createType)) {
+        const DiskLibError error = DiskLib_BottomLinkSpaceUsed(source, false, &needed);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+    }
+    const uint64_t free = File_GetFreeSpace(param->fileName, false);
+    return free < needed || free - needed < diskLibMiscOptions.spaceReserveSectors
+               ? DISKLIB_NOSPACE
+               : DISKLIB_SUCCESS;
+}
+
+// What the source says of itself, where a copied link has only taken what describes its data.
+DiskLibError DescribeLink(DiskLibHandle source, const char* copyName, KeySafeUserRing* ring) {
+    DiskLink* link = source->chain->links;
+    DiskLibHandle copy = nullptr;
+    DiskLibInfo* record = nullptr;
+    DiskLibError error = DiskLib_OpenWithInfo(copyName, OPEN_NOIO, ring, &copy, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const Owned<char*> keys(DiskLinkDDBEnum(link));
+    for (char** next = keys.get(); next != nullptr && *next != nullptr; next++) {
+        const Owned<char> key(*next);
+        if (!DiskLibOk(error) || DiskLib_DBCopyIgnoreKey(key.get(), ownIdentity)) {
+            continue;
+        }
+        char* text = nullptr;
+        error = DiskLinkDDBGet(link, key.get(), &text);
+        const Owned<char> value(text);
+        if (DiskLibOk(error) && value != nullptr) {
+            error = DiskLibDBSet(copy, key.get(), value.get(), false, true);
+        }
+    }
+    if (DiskLibOk(error)) {
+        free(info->parentFileNameHint);
+        info->parentFileNameHint = UtilSafeStrdup0(link->descriptor->parentFileNameHint);
+        error = DiskLib_SetInfo(copy, info.get());
+    }
+    const DiskLibError closeError = DiskLib_Close(copy);
+    return DiskLibOk(error) ? closeError : error;
+}
+
+// The record for the copy, with names of its own.
+class TemporaryRecord {
+public:
+    TemporaryRecord(const DiskLibCreateParam* source, std::string* name) : param(*source) {
+        param.fileName = name->data();
+        param.ddbCopyMask |= ownIdentity;
+        if (param.crypto != nullptr) {
+            param.flags |= CREATE_CHANGE_CONFIG | CREATE_NO_FILTERS;
+        }
+        if (param.createType != DISKLIB_CREATE_CUSTOM || param.extents == nullptr) {
+            return;
+        }
+        extents.assign(param.extents, param.extents + param.numExtents);
+        for (uint32_t i = 0; i < extents.size(); i++) {
+            names.emplace_back(DiskLibGenerateName(name->c_str(), i, "c"));
+            extents[i].backingFile = names.back().get();
+        }
+        param.extents = extents.data();
+    }
+
+    DiskLibCreateParam param;
+
+private:
+    std::vector<DiskLibExtentCreateParam> extents;
+    std::deque<Owned<char>> names;
+};
+
+DiskLibError Convert(DiskLibHandle source, const DiskLibInfo* info,
+                     const DiskLibCreateParam* target, KeySafeUserRing* sourceRing,
+                     DiskLibProgressFunc progress, void* progressData,
+                     DiskLibConvertContext* context) {
+    const char* path = context->source.c_str();
+    TemporaryRecord record(target, &context->copy);
+    DiskLibCreateParam* param = &record.param;
+    KeySafeUserRing* copyRing = sourceRing;
+    if ((param->flags & CREATE_CHANGE_CONFIG) != 0) {
+        copyRing = param->crypto != nullptr ? param->crypto->userRing : nullptr;
+    }
+    if (File_Exists(param->fileName)) {  // of a conversion that was never finished
+        Log("DISKLIB-MIGRATE   : Convert: temporary target disk '%s' already exists. Removing.\n",
+            param->fileName);
+        const DiskLibError error = DiskLib_Unlink(param->fileName, sourceRing);
+        if (!DiskLibOk(error) && !DiskLibOk(DiskLib_Unlink(param->fileName, copyRing))) {
+            return Failed(error, path, "Couldn't remove the temporary disk");
+        }
+    }
+    DiskLibError error = CheckSpace(source, info, param);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Not enough disk space for conversion");
+    }
+    const DiskLink* link = source->chain->links;
+    const bool child = link->descriptor->parentCID != DISKLIB_NO_PARENT;
+    error = child ? DiskLib_CloneChild(source, param, progress, progressData)
+                  : DiskLib_Clone(source, param, progress, progressData);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Clone failed");
+    }
+    if (child) {
+        error = DescribeLink(source, param->fileName, copyRing);
+    }
+    context->contentID = info->CID;
+    if (DiskLibOk(error)) {
+        error = CloneRing(sourceRing, &context->sourceRing);
+    }
+    if (DiskLibOk(error)) {
+        error = CloneRing(copyRing, &context->copyRing);
+    }
+    if (!DiskLibOk(error)) {
+        DiskLib_Unlink(param->fileName, copyRing);
+        return Failed(error, path, "Couldn't describe the new disk");
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// Puts the copy into the source's place. Until it is there the source is somewhere.
+DiskLibError Replace(const DiskLibConvertContext* context) {
+    const char* source = context->source.c_str();
+    const std::string aside = context->source + "-convertold";
+    DiskLibError error = DiskLib_Rename(source, aside.c_str(), context->sourceRing.get());
+    const bool movable = error != DISKLIB_NOTSUPPORTED;
+    if (!movable) {  // an old type, which has to go first
+        error = DiskLib_Unlink(source, context->sourceRing.get());
+    }
+    if (!DiskLibOk(error)) {
+        return Failed(error, source, "Failed to move the old disk");
+    }
+    error = DiskLib_Rename(context->copy.c_str(), source, context->copyRing.get());
+    if (!DiskLibOk(error)) {
+        Failed(error, source, "Failed to rename temp file");
+        if (movable) {
+            DiskLib_Rename(aside.c_str(), source, context->sourceRing.get());
+        }
+        return error;
+    }
+    if (movable) {
+        const DiskLibError unlinkError = DiskLib_Unlink(aside.c_str(), context->sourceRing.get());
+        if (!DiskLibOk(unlinkError)) {  // the conversion itself is done
+            Failed(unlinkError, source, "Couldn't remove the old disk");
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError IsUnchanged(const DiskLibConvertContext* context) {
+    DiskLibHandle handle = nullptr;
+    DiskLibError error = DiskLib_Open(context->source.c_str(), OPEN_NOIO | OPEN_RDONLY,
+                                      context->sourceRing.get(), &handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    uint32_t contentID = 0;
+    error = DiskLib_GetContentID(handle, &contentID);
+    DiskLib_Close(handle);
+    return DiskLibOk(error) && contentID != context->contentID ? DISKLIB_CID_MISMATCH : error;
+}
+
+// --- Old formats
+
+DiskLibError MigrateSparse(const char* path, bool monolithic, DiskLibProgressFunc progress,
+                           void* progressData) {
+    DiskLibCreateParam param = {};
+    param.createType = monolithic ? DISKLIB_CREATE_MONOLITHIC_SPARSE : DISKLIB_CREATE_TWOGB_SPARSE;
+    param.hintFile = path;
+    param.grainSize = defaultGrain;
+    DiskLibConvertContext* context = nullptr;
+    const DiskLibError error =
+        DiskLib_ConvertStart(path, nullptr, &param, progress, progressData, &context);
+    return DiskLibOk(error) ? DiskLib_ConvertCommit(context) : error;
+}
+
+// A new descriptor over the data files that an old disk names.
+DiskLibError DescribeFiles(DiskLibHandle old, const char* path, const char* name) {
+    ChainInfo* record = nullptr;
+    DiskLibError error = DiskChainGetInfo(old->chain, &record);
+    const OwnedChainInfo info(record);
+    ObjExtParams* objParams = nullptr;
+    if (DiskLibOk(error)) {
+        error = DiskLib_CreateObjExtParams(path, DISKLIB_CREATE_MONOLITHIC_FLAT, 0, nullptr,
+                                           nullptr, &objParams);
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    std::vector<DiskLibExtentCreateParam> extents;
+    for (const ExtentInfo* extent : info->links.front()->extents) {
+        DiskLibExtentCreateParam one = {};
+        one.backingFile = extent->fileName;
+        one.perm = extent->access;
+        one.hintFile = path;
+        one.length = extent->capacity;
+        one.extentType = EXTENT_FLAT;
+        one.objParams = objParams;
+        one.flat.allocateType = DISKLIB_ALLOCATE_ON_DEMAND;
+        extents.push_back(one);
+        if (extent->deviceInfo != nullptr || extent->deviceID != nullptr) {
+            error = Failed(DISKLIB_INVAL, path, "Partition based extent migration not Implemented");
+        }
+    }
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_CUSTOM;
+    param.descriptorCreateType =
+        extents.size() == 1 ? DISKLIB_CREATE_MONOLITHIC_FLAT : DISKLIB_CREATE_TWOGB_FLAT;
+    param.fileName = const_cast<char*>(name);
+    param.hintFile = path;
+    param.objParams = objParams;
+    param.extents = extents.data();
+    param.numExtents = static_cast<int32_t>(extents.size());
+    if (DiskLibOk(error)) {
+        error = DiskLibCreateCustom(&param, nullptr, nullptr);
+    }
+    DiskLib_FreeObjExtParams(&objParams);
+    DiskLibHandle disk = nullptr;
+    DiskLibInfo* diskRecord = nullptr;
+    if (DiskLibOk(error)) {
+        error = DiskLib_OpenWithInfo(name, OPEN_NOIO, nullptr, &disk, &diskRecord);
+    }
+    const OwnedDiskLibInfo diskInfo(diskRecord);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    diskInfo->parentCID = DISKLIB_NO_PARENT;
+    diskInfo->CID = DiskLibGenerateContentID(diskInfo->CID, DISKLIB_NO_PARENT);
+    error = DiskLib_SetInfo(disk, diskInfo.get());
+    if (DiskLibOk(error)) {
+        error = DiskLib_DBCopy(old, disk, ownIdentity);
+    }
+    const DiskLibError closeError = DiskLib_Close(disk);
+    return DiskLibOk(error) ? closeError : error;
+}
+
+DiskLibError MigratePlain(const char* path) {
+    const std::string name = std::string(path) + "-migratetmp";
+    DiskLibHandle old = nullptr;
+    DiskLibError error = DiskLib_Open(path, OPEN_LOCK, nullptr, &old);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Couldn't open file");
+    }
+    // Only the descriptor is new: the files that it names are the disk's own.
+    File_UnlinkIfExists(name.c_str());
+    error = DescribeFiles(old, path, name.c_str());
+    const DiskLibError closeError = DiskLib_Close(old);
+    error = DiskLibOk(error) ? closeError : error;
+    if (DiskLibOk(error) && File_Rename(name.c_str(), path) != 0) {
+        error = DiskLib_MakeErrorFromSystem(errno);
+    }
+    if (!DiskLibOk(error)) {
+        File_UnlinkIfExists(name.c_str());
+        return Failed(error, path, "Couldn't MigrateLegacyPlain");
+    }
+    return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_ConvertStart(const char* path, KeySafeUserRing* ring,
+                                  const DiskLibCreateParam* param, DiskLibProgressFunc progress,
+                                  void* progressData, DiskLibConvertContext** result) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (path == nullptr || param == nullptr || result == nullptr ||
+        !CanConvertTo(param->createType)) {
+        return DISKLIB_INVAL;
+    }
+    *result = nullptr;
+    DiskLibHandle source = nullptr;
+    DiskLibInfo* record = nullptr;
+    DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_PARENT | OPEN_LOCK | OPEN_RDONLY, ring, &source, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Couldn't open disk and get info");
+    }
+    auto context = std::make_unique<DiskLibConvertContext>();
+    context->source = path;
+    context->copy = context->source + "-converttmp";
+    error = Convert(source, info.get(), param, ring, progress, progressData, context.get());
+    const DiskLibError closeError = DiskLib_Close(source);
+    if (DiskLibOk(error) && !DiskLibOk(closeError)) {
+        DiskLib_ConvertCancel(context.release());
+        return Failed(closeError, path, "Couldn't close the old disk");
+    }
+    if (DiskLibOk(error)) {
+        *result = context.release();
+    }
+    return error;
+}
+
+DiskLibError DiskLib_ConvertCommit(DiskLibConvertContext* context) {
+    if (context == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    DiskLibError error = IsUnchanged(context);
+    if (!DiskLibOk(error)) {
+        Failed(error, context->source.c_str(), "The disk changed since it was copied");
+        DiskLib_ConvertCancel(context);
+        return error;
+    }
+    error = Replace(context);
+    if (!DiskLibOk(error) && File_Exists(context->source.c_str())) {
+        DiskLib_ConvertCancel(context);
+        return error;
+    }
+    delete context;  // without the source, the copy stays: it is the only one
+    return error;
+}
+
+void DiskLib_ConvertCancel(DiskLibConvertContext* context) {
+    if (context != nullptr) {
+        DiskLib_Unlink(context->copy.c_str(), context->copyRing.get());
+        delete context;
+    }
+}
+
+DiskLibError DiskLib_ReencryptStart(const char* path, KeySafeUserRing* ring,
+                                    DiskLibCryptoCreateParam* crypto,
+                                    const DiskLibCreateParam* target, DiskLibProgressFunc progress,
+                                    void* progressData, DiskLibConvertContext** context) {
+    DiskLibHandle handle = nullptr;
+    DiskLibInfo* record = nullptr;
+    const DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, ring, &handle, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Couldn't open disk and get info");
+    }
+    DiskLib_Close(handle);
+    const DiskLibCreateType kind = target != nullptr ? target->createType : info->topCreateType;
+    const bool flat = DiskLib_IsFlat(kind) && info->parentCID == DISKLIB_NO_PARENT;
+    DiskLibCreateParam param = {};
+    param.hintFile = path;
+    param.crypto = crypto;
+    param.flags = CREATE_CHANGE_CONFIG | CREATE_NO_FILTERS;
+    param.grainSize = defaultGrain;
+    param.compressAlgorithm = info->extentValue;
+    if (target != nullptr &&
+        (kind == DISKLIB_CREATE_MONOLITHIC_SPARSE || kind == DISKLIB_CREATE_TWOGB_SPARSE)) {
+        param.compressAlgorithm = target->compressAlgorithm;
+    } else if (kind == DISKLIB_CREATE_STREAM_OPTIMIZED) {
+        param.compressAlgorithm = COMPRESS_DEFLATE;
+    }
+    if (DiskLib_IsMonolithic(kind)) {
+        param.createType = flat ? DISKLIB_CREATE_MONOLITHIC_FLAT : DISKLIB_CREATE_MONOLITHIC_SPARSE;
+        param.allocType = flat ? DISKLIB_ALLOCATE_ON_DEMAND : DISKLIB_ALLOCATE_NONE;
+    } else {
+        param.createType = flat ? DISKLIB_CREATE_TWOGB_FLAT : DISKLIB_CREATE_TWOGB_SPARSE;
+    }
+    return DiskLib_ConvertStart(path, ring, &param, progress, progressData, context);
+}
+
+DiskLibError DiskLib_ReencryptCommit(DiskLibConvertContext* context) {
+    return DiskLib_ConvertCommit(context);
+}
+
+void DiskLib_ReencryptCancel(DiskLibConvertContext* context) {
+    DiskLib_ConvertCancel(context);
+}
+
+DiskLibError DiskLib_MigrateLegacy(const char* path, bool monolithic, KeySafeUserRing* ring,
+                                   DiskLibProgressFunc progress, void* progressData) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    if (path == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    DiskLibHandle handle = nullptr;
+    DiskLibInfo* record = nullptr;
+    DiskLibError error =
+        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, ring, &handle, &record);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return Failed(error, path, "Couldn't open disk and get info");
+    }
+    DiskLib_Close(handle);
+    switch (info->topCreateType) {
+        case DISKLIB_CREATE_LEGACY_SPARSE:
+            error = MigrateSparse(path, monolithic, progress, progressData);
+            break;
+        case DISKLIB_CREATE_LEGACY_PLAIN:
+            error = MigratePlain(path);
+            break;
+        case DISKLIB_CREATE_LEGACY_SAFE_RAW:
+            error = Failed(DISKLIB_INVAL, path, "Not Implemented yet...");
+            break;
+        case DISKLIB_CREATE_GARN_LEGACY:
+        case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
+        case DISKLIB_CREATE_GARN_LEGACY_RDM:
+        case DISKLIB_CREATE_VPC_FLAT:
+        case DISKLIB_CREATE_VPC_SPARSE:
+        case DISKLIB_CREATE_PARALLELS:
+        case DISKLIB_CREATE_PLUGIN:
+        case DISKLIB_CREATE_VHDX:
+            error = DISKLIB_NOTSUPPORTED;
+            break;
+        default:  // a current format
+            break;
+    }
+    return error;
+}

@@ -1,0 +1,208 @@
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "base/owned.h"
+#include "support/diskFixture.h"
+
+namespace {
+
+constexpr uint64_t capacity = 12000;
+
+class MigrateTest : public DiskTest {
+protected:
+    void Make(const std::string& path, DiskModel* model, bool encrypted = false) {
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, capacity);
+        if (encrypted) {
+            Encrypt(&param);
+        }
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskLibHandle disk = Open(path, OPEN_LOCK, encrypted ? ring : nullptr);
+        ASSERT_NE(disk, nullptr);
+        model->WriteRandomly(disk, 20);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+    void MakeChild(const std::string& parent, const std::string& path, DiskModel* model) {
+        DiskLibHandle disk = Open(parent, OPEN_LOCK);
+        ASSERT_NE(disk, nullptr);
+        DiskLibCreateParam param = {};
+        ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, path.c_str(), &param));
+        ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        disk = Open(path, OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        model->WriteRandomly(disk, 20);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+    void ExpectHolds(const std::string& path, DiskModel* model, KeySafeUserRing* keys = nullptr) {
+        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_PARENT, keys);
+        ASSERT_NE(disk, nullptr);
+        model->ExpectEqual(disk);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+    std::string Uuid(const std::string& path, KeySafeUserRing* keys = nullptr) {
+        DiskLibHandle disk = Open(path, OPEN_NOIO, keys);
+        char* text = nullptr;
+        EXPECT_DISK_OK(DiskLib_DBGet(disk, "uuid", &text));
+        const Owned<char> uuid(text);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        return uuid != nullptr ? uuid.get() : "";
+    }
+    std::set<std::string> Files() {
+        std::set<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+            names.insert(entry.path().filename());
+        }
+        return names;
+    }
+};
+
+TEST_F(MigrateTest, AConvertedDiskIsTheSameDisk) {
+    DiskModel model(capacity, 1);
+    const std::string path = folder / "disk.qld";
+    Make(path, &model);
+    const std::string uuid = Uuid(path);
+    for (const DiskKind& kind : diskKinds) {
+        SCOPED_TRACE(kind.name);
+        DiskLibCreateParam param = {};
+        param.createType = kind.type;
+        kind.Adjust(&param);
+        DiskLibConvertContext* context = nullptr;
+        ASSERT_DISK_OK(
+            DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context));
+        ASSERT_DISK_OK(DiskLib_ConvertCommit(context));
+        ExpectHolds(path, &model);
+        EXPECT_EQ(Uuid(path), uuid);
+        for (const std::string& name : Files()) {
+            EXPECT_EQ(name.find("-convert"), std::string::npos) << name;
+        }
+    }
+}
+
+TEST_F(MigrateTest, AChildIsConvertedAlone) {
+    DiskModel model(capacity, 2);
+    const std::string base = folder / "base.qld";
+    const std::string child = folder / "child.qld";
+    Make(base, &model);
+    MakeChild(base, child, &model);
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+    DiskLibConvertContext* context = nullptr;
+    ASSERT_DISK_OK(
+        DiskLib_ConvertStart(child.c_str(), nullptr, &param, nullptr, nullptr, &context));
+    ASSERT_DISK_OK(DiskLib_ConvertCommit(context));
+    ExpectHolds(child, &model);
+    DiskLibHandle disk = Open(child, OPEN_PARENT | OPEN_NOIO);
+    DiskLibInfo* info = nullptr;
+    ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+    EXPECT_EQ(info->numLinks, 2);
+    DiskLib_FreeInfo(info);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(MigrateTest, EncryptionComesAndGoes) {
+    DiskModel model(capacity, 3);
+    const std::string path = folder / "disk.qld";
+    Make(path, &model);
+    DiskLibCreateParam holder = {};
+    Encrypt(&holder);
+    DiskLibConvertContext* context = nullptr;
+    ASSERT_DISK_OK(DiskLib_ReencryptStart(path.c_str(), nullptr, holder.crypto, nullptr, nullptr,
+                                          nullptr, &context));
+    ASSERT_DISK_OK(DiskLib_ReencryptCommit(context));
+    DiskLibHandle disk = nullptr;
+    EXPECT_NE(DiskLib_Open(path.c_str(), OPEN_LOCK, nullptr, &disk), DISKLIB_SUCCESS);
+    ExpectHolds(path, &model, ring);
+    ASSERT_DISK_OK(
+        DiskLib_ReencryptStart(path.c_str(), ring, nullptr, nullptr, nullptr, nullptr, &context));
+    ASSERT_DISK_OK(DiskLib_ReencryptCommit(context));
+    ExpectHolds(path, &model);
+}
+
+TEST_F(MigrateTest, ADiskThatChangedMeanwhileStays) {
+    DiskModel model(capacity, 4);
+    const std::string path = folder / "disk.qld";
+    Make(path, &model);
+    const std::set<std::string> before = Files();
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+    DiskLibConvertContext* context = nullptr;
+    ASSERT_DISK_OK(DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context));
+    DiskLibHandle disk = Open(path);
+    model.WriteRandomly(disk, 3);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(DiskLib_ConvertCommit(context), DISKLIB_CID_MISMATCH);
+    ExpectHolds(path, &model);
+    EXPECT_EQ(Files(), before);
+}
+
+TEST_F(MigrateTest, AnOldListOfFilesBecomesADescriptor) {
+    const std::string path = folder / "old.qld";
+    std::ofstream(path) << "#vm|VERSION 3\nDRIVETYPE scsi\nCAPACITY 30\nCYLINDERS 1\nHEADS 2\n"
+                           "SECTORS 15\nACCESS \"a b.img\" 0 10\nACCESS c.img 10 20\n";
+    std::ofstream(folder / "a b.img") << std::string(10 * 512, 'a');
+    std::ofstream(folder / "c.img") << std::string(20 * 512, 'c');
+    ASSERT_DISK_OK(DiskLib_MigrateLegacy(path.c_str(), false, nullptr, nullptr, nullptr));
+    EXPECT_EQ(Files(), (std::set<std::string>{"a b.img", "c.img", "old.qld"}));
+    DiskLibHandle disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    std::string data(30 * 512, '-');
+    EXPECT_DISK_OK(DiskLib_Read(disk, 0, 30, data.data(), nullptr, nullptr));
+    EXPECT_EQ(data, std::string(10 * 512, 'a') + std::string(20 * 512, 'c'));
+    DiskLibInfo* info = nullptr;
+    ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+    EXPECT_EQ(info->createType, DISKLIB_CREATE_TWOGB_FLAT);
+    DiskLib_FreeInfo(info);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// --- Parents
+
+TEST_F(MigrateTest, AChainOpenedInTwoPiecesBecomesOne) {
+    DiskModel model(capacity, 5);
+    const std::string base = folder / "base.qld";
+    const std::string child = folder / "child.qld";
+    Make(base, &model);
+    MakeChild(base, child, &model);
+    DiskModel other(capacity, 6);
+    const std::string stranger = folder / "stranger.qld";
+    Make(stranger, &other);
+
+    DiskLibHandle top = Open(child);
+    ASSERT_NE(top, nullptr);
+    EXPECT_EQ(DiskLib_Attach(Open(stranger), top), DISKLIB_CID_MISMATCH);
+    ASSERT_DISK_OK(DiskLib_Attach(Open(base), top));
+    model.ExpectEqual(top);
+    model.WriteRandomly(top, 5);
+    model.ExpectEqual(top);
+    EXPECT_DISK_OK(DiskLib_Close(top));
+    ExpectHolds(child, &model);
+}
+
+TEST_F(MigrateTest, ChildrenFollowAMovedParent) {
+    DiskModel model(capacity, 7);
+    std::filesystem::create_directory(folder / "a");
+    std::filesystem::create_directory(folder / "c");
+    const std::string child = folder / "c/child.qld";
+    const std::string second = folder / "c/second.qld";
+    Make(folder / "a/base.qld", &model);
+    MakeChild(folder / "a/base.qld", child, &model);
+    MakeChild(child, second, &model);
+    std::filesystem::rename(folder / "a", folder / "b");
+
+    const std::string oldPrefix = folder / "a";
+    const std::string newPrefix = folder / "b";
+    const char* oldPrefixes[] = {oldPrefix.c_str()};
+    const char* newPrefixes[] = {newPrefix.c_str()};
+    ASSERT_DISK_OK(DiskLib_PathPrefixChange(second.c_str(), nullptr, oldPrefixes, newPrefixes, 1,
+                                            true, nullptr));
+    ExpectHolds(second, &model);
+
+    std::filesystem::rename(folder / "b", folder / "d");
+    const std::string moved = folder / "d/base.qld";
+    ASSERT_DISK_OK(DiskLib_Reparent(child.c_str(), moved.c_str(), nullptr, false));
+    ExpectHolds(second, &model);
+    EXPECT_EQ(DiskLib_Reparent(moved.c_str(), child.c_str(), nullptr, false), DISKLIB_INVAL);
+}
+
+}  // namespace
