@@ -1,10 +1,101 @@
-// The smallest host there is: links the library and calls it.
+// A host in one page: makes a disk, writes to it, takes a snapshot, copies it and tidies up.
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 
-#include "base/util.h"
+#include "disk/diskLib.h"
+#include "platform/log.h"
+
+namespace {
+
+constexpr uint64_t capacity = 2048 * 1024;  // sectors: 1 GiB
+
+void Check(DiskLibError error, const char* what) {
+    if (!DiskLibOk(error)) {
+        std::fprintf(stderr, "Could not %s: %s\n", what, DiskLib_Err2String(error));
+        std::exit(1);
+    }
+}
+
+DiskLibHandle Open(const std::string& path) {
+    DiskLibHandle disk = nullptr;
+    Check(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &disk), "open a disk");
+    return disk;
+}
+
+void Write(DiskLibHandle disk, uint64_t sector, std::string text) {
+    text.resize(DISKLIB_SECTOR_SIZE);
+    Check(DiskLib_Write(disk, sector, 1, text.data(), nullptr, nullptr), "write");
+}
+
+std::string Read(DiskLibHandle disk, uint64_t sector) {
+    std::string text(DISKLIB_SECTOR_SIZE, '\0');
+    Check(DiskLib_Read(disk, sector, 1, text.data(), nullptr, nullptr), "read");
+    return text.c_str();
+}
+
+void Describe(const std::string& path) {
+    DiskLibHandle disk = Open(path);
+    DiskLibInfo* info = nullptr;
+    Check(DiskLib_GetInfo(disk, &info), "describe a disk");
+    DiskLibSizeInfo size = {};
+    Check(DiskLib_GetSize(disk, 0, 1, &size), "measure a disk");
+    std::printf("%s: %s, %lu MiB, %lu KiB of them in files, %d link(s), says \"%s\"\n",
+                std::filesystem::path(path).filename().c_str(),
+                DiskLib_CreateTypeStr(info->topCreateType),
+                info->capacity * DISKLIB_SECTOR_SIZE >> 20, size.sizes[1] >> 10, info->numLinks,
+                Read(disk, 100).c_str());
+    DiskLib_FreeInfo(info);
+    Check(DiskLib_Close(disk), "close a disk");
+}
+
+}  // namespace
 
 int main() {
-    std::printf("fe80::1%%eth0 is %s address\n",
-                Util_IPAddrValid("fe80::1%eth0") ? "an" : "not an");
+    Log_SetMaximumLevel(logWarning);
+    std::string folder = std::filesystem::temp_directory_path() / "firstHost-XXXXXX";
+    if (mkdtemp(folder.data()) == nullptr || !DiskLib_Init()) {
+        std::perror("Could not start");
+        return 1;
+    }
+    std::string base = folder + "/disk.qld";
+    std::string copy = folder + "/copy.qld";
+    const std::string snapshot = folder + "/snapshot.qld";
+
+    // A disk that takes space as it is written to.
+    DiskLibCreateParam create = {};
+    create.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+    create.adapterType = DISKLIB_ADAPTER_LSILOGIC;
+    create.fileName = base.data();
+    create.capacity = capacity;
+    Check(DiskLib_Create(&create, nullptr, nullptr), "create a disk");
+    DiskLibHandle disk = Open(base);
+    Write(disk, 100, "first");
+
+    // From here on the disk stays as it is, and what is written goes to a child.
+    DiskLibCreateParam child = {};
+    Check(DiskLib_CreateChildCreateParam(disk, snapshot.c_str(), &child), "prepare a child");
+    Check(DiskLib_CreateChild(disk, &child, nullptr, nullptr), "create a child");
+    Check(DiskLib_Close(disk), "close a disk");
+    disk = Open(snapshot);
+    Write(disk, 100, "second");
+
+    // The child with its parent, as one disk with all its space in place.
+    DiskLibCreateParam clone = {};
+    clone.createType = DISKLIB_CREATE_MONOLITHIC_FLAT;
+    clone.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+    clone.fileName = copy.data();
+    Check(DiskLib_Clone(disk, &clone, nullptr, nullptr), "copy a disk");
+    Check(DiskLib_Close(disk), "close a disk");
+
+    for (const std::string& path : {base, snapshot, copy}) {
+        Describe(path);
+    }
+    for (const std::string& path : {snapshot, base, copy}) {
+        Check(DiskLib_Unlink(path.c_str(), nullptr), "remove a disk");
+    }
+    DiskLib_Exit();
+    std::filesystem::remove(folder);
     return 0;
 }
