@@ -1,4 +1,5 @@
-// A host in one page: makes a disk, writes to it, takes a snapshot, copies it and tidies up.
+// A host in one page: makes a disk, writes to it, takes a snapshot, copies it, folds it
+// back and tidies up.
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -18,9 +19,10 @@ void Check(DiskLibError error, const char* what) {
     }
 }
 
-DiskLibHandle Open(const std::string& path) {
+DiskLibHandle Open(const std::string& path, DiskLibOpenFlags flags = 0) {
     DiskLibHandle disk = nullptr;
-    Check(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &disk), "open a disk");
+    Check(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_PARENT | flags, nullptr, &disk),
+          "open a disk");
     return disk;
 }
 
@@ -92,7 +94,15 @@ int main() {
     for (const std::string& path : {base, snapshot, copy}) {
         Describe(path);
     }
-    for (const std::string& path : {snapshot, base, copy}) {
+
+    // The snapshot has served: what the child holds goes into its parent, and the child goes.
+    disk = Open(snapshot, OPEN_MULTIWRITER);
+    Check(DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr), "combine two disks");
+    Check(DiskLib_Close(disk), "close a disk");
+    Check(DiskLib_Unlink(snapshot.c_str(), nullptr), "remove a disk");
+    Describe(base);
+
+    for (const std::string& path : {base, copy}) {
         Check(DiskLib_Unlink(path.c_str(), nullptr), "remove a disk");
     }
     DiskLib_Exit();

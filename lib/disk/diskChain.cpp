@@ -229,42 +229,6 @@ const char* DiskChainFileName(const DiskChain* chain) {
     return DiskLinkFileName(chain->links);
 }
 
-DiskLibError DiskChainIsAttachPossible(DiskChain* parent, DiskChain* child) {
-    DiskLink* last = child->links;
-    while (last->parent != nullptr) {
-        last = last->parent;
-    }
-    return DiskLinkIsAttachPossible(parent->links, last);
-}
-
-DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
-    DiskLibError error = DiskChainIsAttachPossible(parent, child);
-    if (DiskLibOk(error)) {
-        error = ChainQlxCloseSubChain(child, false);
-    }
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    error = ChainQlxCloseSubChain(parent, false);
-    if (DiskLibOk(error)) {
-        DiskLink* last = child->links;
-        while (last->parent != nullptr) {
-            last = last->parent;
-        }
-        last->parent = parent->links;
-        parent->links->child = last;
-        parent->links = nullptr;
-        child->complete = parent->complete;
-    } else {
-        ChainQlxOpenSubChain(parent, parent->openFlags, nullptr);
-    }
-    const DiskLibError nodeError = ChainQlxOpenSubChain(child, child->openFlags, nullptr);
-    if (DiskLibOk(error) && DiskLibOk(nodeError)) {
-        LogChain(child);
-    }
-    return DiskLibOk(error) ? nodeError : error;
-}
-
 DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset) {
     DiskLink* link = chain->links;
     while (link != nullptr && offset-- > 0) {

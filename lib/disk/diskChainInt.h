@@ -48,9 +48,6 @@ struct DiskChainCheckResults {
 DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** chain);
 DiskLibError DiskChainClose(DiskChain* chain);  // frees the chain whatever happens
 const char* DiskChainFileName(const DiskChain* chain);
-DiskLibError DiskChainIsAttachPossible(DiskChain* parent, DiskChain* child);
-// Moves the parent's links below the child's. The parent stays open without any.
-DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child);
 
 // DISKLIB_ASYNC when the request was taken; the outcome goes to the record.
 DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,

@@ -349,7 +349,8 @@ DiskLibError DiskLib_Open(const char* fileName, DiskLibOpenFlags flags,
 
 DiskLibError DiskLibCloseChainOfHandle(DiskLibHandle handle) {
     PoolCtx_FreeAll(&handle->requestPool);
-    const DiskLibError error = DiskChainClose(handle->chain);
+    const DiskLibError error =
+        handle->chain != nullptr ? DiskChainClose(handle->chain) : DISKLIB_SUCCESS;
     delete handle;
     return error;
 }

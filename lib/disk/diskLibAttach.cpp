@@ -1,5 +1,4 @@
 // Joining a chain that was opened in two pieces.
-#include "base/poolCtx.h"
 #include "disk/companionHooks.h"
 #include "disk/diskChainInt.h"
 
@@ -33,7 +32,8 @@ void StopCompanions(DiskLibHandle handle) {
     DiskLibVDFMShutdown(handle);
 }
 
-DiskLibError Join(DiskLibHandle parent, DiskLibHandle child) {
+// `joined`: the parent's handle is gone.
+DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
     DiskLibError error = DiskLib_IsAttachPossible(parent, child);
     if (DiskLibOk(error) && DiskLibHasOpenDigest(parent) != DiskLibHasOpenDigest(child)) {
         Log("DISKLIB-LIB_CHAINMODIFY   : %s: digest disks absent on one of the chain.\n",
@@ -47,7 +47,15 @@ DiskLibError Join(DiskLibHandle parent, DiskLibHandle child) {
     DiskLib_Wait(parent);
     DiskLibBlockTrackShutdown(child, 0);
     StopCompanions(child);
+    DiskLibBlockTrackShutdown(parent, 1);
+    StopCompanions(parent);
     error = DiskChainAttach(parent->chain, child->chain);
+    if (DiskLibOk(error)) {
+        parent->chain = nullptr;  // the child has all of it
+        DiskLibRemoveDiskHandle(parent);
+        DiskLibCloseChainOfHandle(parent);
+        *joined = true;
+    }
     const DiskLibError companionError = StartCompanions(child);
     return DiskLibOk(error) ? companionError : error;
 }
@@ -65,19 +73,18 @@ DiskLibError DiskLib_IsAttachPossible(DiskLibHandle parent, DiskLibHandle child)
 }
 
 DiskLibError DiskLib_Attach(DiskLibHandle parent, DiskLibHandle child) {
-    const DiskLibError error = Join(parent, child);
+    bool joined = false;
+    const DiskLibError error = Join(parent, child, &joined);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_CHAINMODIFY   : Failed to attach %p to %p: %s.\n", child, parent,
             DiskLib_Err2String(error));
     }
-    if (parent == child || !DiskLibHandleIsValid(parent)) {
-        return error;
-    }
-    // After a success its chain has no links left.
-    const DiskLibError closeError = DiskLib_Close(parent);
-    if (!DiskLibOk(closeError)) {
-        Log("DISKLIB-LIB_CHAINMODIFY   : %s: failed to close parent: %s (%d)\n", __func__,
-            DiskLib_Err2String(closeError), closeError);
+    if (!joined && parent != child && DiskLibHandleIsValid(parent)) {
+        const DiskLibError closeError = DiskLib_Close(parent);
+        if (!DiskLibOk(closeError)) {
+            Log("DISKLIB-LIB_CHAINMODIFY   : %s: failed to close parent: %s (%d)\n", __func__,
+                DiskLib_Err2String(closeError), closeError);
+        }
     }
     return error;
 }

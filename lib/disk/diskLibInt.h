@@ -83,7 +83,7 @@ uint64_t DiskLibAdjOvhdMem(int64_t amount);
 void DiskLibAddHandleToList(DiskLibHandle handle);
 void DiskLibRemoveDiskHandle(DiskLibHandle handle);
 bool DiskLibHandleIsValid(DiskLibHandle handle);
-// Closes the chain and frees the handle, which is on no list any more.
+// Closes the chain, if it still has one, and frees the handle, which is on no list any more.
 DiskLibError DiskLibCloseChainOfHandle(DiskLibHandle handle);
 void DiskLibShrinkLockAcquire(void);  // around changes of diskLibMiscOptions.maxMergedGrains
 void DiskLibShrinkLockRelease(void);
