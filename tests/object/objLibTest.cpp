@@ -11,7 +11,9 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "io/fileIO.h"
+#include "io/genericAIOMgr.h"
 #include "object/objBackEnd.h"
+#include "platform/hostRuntime.h"
 #include "support/tempDir.h"
 
 namespace {
@@ -233,6 +235,47 @@ TEST_F(ObjLibTest, TheLastExitClosesWhatIsOpen) {
     EXPECT_EQ(openObjects, 0);
     EXPECT_EQ(ObjLib_Exit(), OBJLIB_NOT_INITED);
     EXPECT_EQ(ObjLib_Sync(handles[0]), OBJLIB_NOT_INITED);
+    ObjLib_Init();
+}
+
+TEST_F(ObjLibTest, TheLastExitWaitsForRequests) {
+    constexpr uint32_t count = 300;
+    ASSERT_TRUE(HostRuntime_Start());
+    ASSERT_TRUE(AIOGeneric_InitEx(4));
+    ObjHandle first = Create("object");
+    const std::vector<char> data(count * 4096, 'x');
+    ASSERT_EQ(ObjLib_Pwrite(first, data.data(), data.size(), 0), OBJLIB_SUCCESS);
+    ASSERT_EQ(ObjLib_Close(&first), OBJLIB_SUCCESS);
+
+    const std::string path = mFolder / "object";
+    const ObjOpenParams open = {.objectID = path.c_str(),
+                                .openFlags = readWrite,
+                                .openAction = FILEIO_OPEN,
+                                .ioManager = "Generic",
+                                .objClass = OBJ_CLASS_GENERIC};
+    ObjHandle handle = 0;
+    ASSERT_EQ(ObjLib_Open(&open, &handle), OBJLIB_SUCCESS);
+    std::vector<char> back(data.size());
+    std::vector<iovec> entries(count);
+    std::atomic<uint32_t> good = 0;
+    for (uint32_t i = 0; i < count; i++) {
+        entries[i] = {back.data() + i * 4096, 4096};
+        const ObjIORequest request = {.entries = &entries[i],
+                                      .count = 1,
+                                      .offset = i * 4096,
+                                      .length = 4096,
+                                      .completion =
+                                          [](void* number, uint32_t, uint64_t, ObjLibError error) {
+                                              *static_cast<std::atomic<uint32_t>*>(number) +=
+                                                  error == OBJLIB_SUCCESS;
+                                          },
+                                      .clientData = &good};
+        ASSERT_EQ(ObjLib_Queue(handle, &request), OBJLIB_QUEUED);
+    }
+    EXPECT_EQ(ObjLib_Exit(), OBJLIB_SUCCESS);
+    EXPECT_EQ(good, count);
+    EXPECT_EQ(back, data);
+    HostRuntime_Stop();
     ObjLib_Init();
 }
 
