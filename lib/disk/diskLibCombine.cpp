@@ -177,8 +177,8 @@ DiskLibError PreciseSpace(const LinkRange& range, DiskLibProgressFunc progress, 
     for (uint64_t start = 0; start < range.capacity; start += window) {
         const uint64_t length = std::min(window, range.capacity - start);
         const uint64_t bits = (length + chunk - 1) / chunk;
-        const OwnedBitVector sources(BitVector_Alloc(bits));
-        const OwnedBitVector destination(BitVector_Alloc(bits));
+        const OwnedBitVector sources(BitVector_SafeAlloc(bits));
+        const OwnedBitVector destination(BitVector_SafeAlloc(bits));
         DiskChain* chain = range.handle->chain;
         error = DiskChainGetAllocatedSectorChunks(chain, range.first, range.count - 1, chunk, start,
                                                   length, 0, nullptr, nullptr, sources.get());

@@ -39,19 +39,6 @@ protected:
         EXPECT_DISK_OK(DiskLib_Close(disk));
     }
 
-    // What a host does after a combine with the link above.
-    void NameParent(const std::string& child, const std::string& parent) {
-        DiskLibHandle disk = Open(Path(child), OPEN_NOIO, ring);
-        ASSERT_NE(disk, nullptr);
-        DiskLibInfo* info = nullptr;
-        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
-        free(info->parentFileNameHint);
-        info->parentFileNameHint = strdup((parent + ".qld").c_str());
-        EXPECT_DISK_OK(DiskLib_SetInfo(disk, info));
-        DiskLib_FreeInfo(info);
-        EXPECT_DISK_OK(DiskLib_Close(disk));
-    }
-
     void Combine(const std::string& top, uint32_t first, uint32_t count) {
         DiskLibHandle disk = OpenChain(top, forCombine);
         ASSERT_NE(disk, nullptr);
@@ -87,7 +74,8 @@ TEST_F(CombineTest, LinksFoldInAnyOrder) {
                 EXPECT_DISK_OK(DiskLib_Unlink(Path(names[i]).c_str(), ring));
             }
             if (highest + 1 < names.size()) {
-                NameParent(names[highest + 1], names[lowest]);
+                EXPECT_DISK_OK(DiskLib_Reparent(Path(names[highest + 1]).c_str(),
+                                                Path(names[lowest]).c_str(), ring, false));
             }
             names.erase(names.begin() + lowest + 1, names.begin() + highest + 1);
             ExpectContents(names.back(), &model);
@@ -96,6 +84,19 @@ TEST_F(CombineTest, LinksFoldInAnyOrder) {
             }
         }
     }
+}
+
+TEST_F(CombineTest, LinksThatWereOpenedAloneCombineToo) {
+    DiskModel model(capacity, 16);
+    BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_FLAT, &model);
+    DiskLibHandle top = Open(Path("top"));
+    for (const char* parent : {"middle", "base"}) {
+        ASSERT_DISK_OK(DiskLib_Attach(Open(Path(parent)), top));
+    }
+    EXPECT_DISK_OK(DiskLib_SyncCombine(top, 0, 3, nullptr, nullptr));
+    model.ExpectEqual(top);
+    EXPECT_DISK_OK(DiskLib_Close(top));
+    ExpectContents("base", &model);
 }
 
 TEST_F(CombineTest, AStoppedCombineGoesOn) {
@@ -240,6 +241,26 @@ TEST_F(CombineTest, WritesMeanwhileAreNotLost) {
         Combine(top, 0, 2);
         ExpectContents(base, &model);
     }
+}
+
+TEST_F(CombineTest, TheRoomNeededIsWhatOnlyTheUpperLinksHold) {
+    constexpr uint64_t grain = 128;
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    const std::vector<uint8_t> data(20 * grain * DISKLIB_SECTOR_SIZE, 1);
+    DiskLibHandle disk = OpenChain("base");
+    EXPECT_DISK_OK(DiskLib_Write(disk, 10 * grain, 10 * grain, data.data(), nullptr, nullptr));
+    ASSERT_DISK_OK(CreateChild(disk, "top"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("top");
+    EXPECT_DISK_OK(DiskLib_Write(disk, 0, 20 * grain, data.data(), nullptr, nullptr));
+    uint64_t bytes = 0;
+    EXPECT_DISK_OK(DiskLib_SpaceNeededForCombine(disk, 0, 0, true, nullptr, nullptr, &bytes));
+    EXPECT_EQ(bytes, (10 * grain + diskLibMiscOptions.spaceReserveSectors) * DISKLIB_SECTOR_SIZE);
+    EXPECT_EQ(
+        DiskLib_SpaceNeededForCombine(
+            disk, 0, 0, true, [](void*, uint64_t, uint64_t) { return false; }, nullptr, &bytes),
+        DISKLIB_CANCELLED);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
 TEST_F(CombineTest, WhatCannotWorkIsRefused) {
