@@ -45,8 +45,6 @@ DiskLibError DiskLibNotifyDelete(DiskLibHandle, bool, std::vector<std::string>*)
     return DISKLIB_SUCCESS;
 }
 
-void DiskLibSidecarUnlink(const char*) {}
-
 void DiskLibDigestUnlink(const char*, const char*) {}
 
 DiskLibError DiskLibRenameCompanions(DiskLibHandle, const char*, const char*) {

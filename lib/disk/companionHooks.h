@@ -25,10 +25,10 @@ void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t num
 DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const char* path, DiskLibOpenFlags flags,
                                      const ChainInfo* info);
 void DiskLibBlockTrackShutdown(DiskLibHandle handle, uint32_t mode);
-// The open disk is about to be deleted, with the sidecar files that this lists.
+// The open disk is about to be deleted, with the files that this lists: its sidecars and its change
+// tracking file.
 DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool marked,
-                                 std::vector<std::string>* sidecars);
-void DiskLibSidecarUnlink(const char* path);
+                                 std::vector<std::string>* files);
 void DiskLibDigestUnlink(const char* diskPath, const char* digestName);
 // The files of the open disk have new names, and its new descriptor stands: lets change tracking,
 // sidecars and the digest follow. After a failure they have their old names.

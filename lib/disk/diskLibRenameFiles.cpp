@@ -202,8 +202,12 @@ private:
     }
 
     DiskLibError MoveDescriptor() {
-        if (descriptor->type != DESCRIPTOR_NORMAL && descriptor->type != DESCRIPTOR_ENCRYPTED) {
-            return DISKLIB_SUCCESS;  // old forms don't name the files that go with them
+        if (descriptor->type == DESCRIPTOR_LEGACY) {  // moved with the files, and stays as it is
+            SetFileName(destination);
+            return DISKLIB_SUCCESS;
+        }
+        if (descriptor->type == DESCRIPTOR_LEGACY_COW) {
+            return DISKLIB_SUCCESS;  // names none of its files
         }
         if (replace) {
             CopyAttributes(destination, source);
@@ -256,10 +260,14 @@ private:
                 }
             }
         }
-        free(descriptor->fileName);
-        descriptor->fileName = UtilSafeStrdup0(path.c_str());
+        SetFileName(path);
         descriptor->changed = true;
         return DiskLinkSetInfo(handle->chain->links, info);
+    }
+
+    void SetFileName(const std::string& path) {
+        free(descriptor->fileName);
+        descriptor->fileName = UtilSafeStrdup0(path.c_str());
     }
 
     void GoBack() {

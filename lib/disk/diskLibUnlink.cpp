@@ -165,7 +165,7 @@ struct Deletion {
     OwnedChainInfo info;
     ObjectsBeside objects;
     uint32_t objectFlags;
-    std::vector<std::string> sidecars;
+    std::vector<std::string> companions;  // files that go with the disk
 
     const DiskLinkInfo* Link() const {
         return info->links.front();
@@ -211,34 +211,39 @@ DiskLibError UnlinkObject(const Deletion& deletion, const char* name) {
 }
 
 // The files that are the disk's own, its descriptor last. Other objects go to `objects`.
-std::vector<std::string> FilesOf(const DiskLinkInfo* link, std::vector<std::string>* objects) {
-    std::vector<std::string> files;
+std::vector<std::string> FilesOf(const Deletion& deletion, std::vector<std::string>* objects) {
+    const DiskLinkInfo* link = deletion.Link();
+    std::vector<std::string> names = deletion.companions;
     if (DiskLib_DeleteExtentsOnUnlink(link->createType)) {
         for (const ExtentInfo* extent : link->extents) {
-            const char* name = extent->fileName;
-            if (name == nullptr || *name == '\0') {
-                continue;
-            }
-            if (!ObjLib_IsFile(name)) {
-                objects->push_back(name);
-            } else if (File_IsFile(name)) {                   // never a device
-                const Owned<char> path(File_FullPath(name));  // of a link the file
-                files.push_back(path != nullptr ? path.get() : name);
-            }
+            names.push_back(extent->fileName != nullptr ? extent->fileName : "");
         }
     }
     if (link->createType == DISKLIB_CREATE_PARTITIONED_DEVICE) {
-        const Owned<char> tables(DiskLibGenerateName(link->fileName, DISKLIB_NO_INDEX, "pt"));
-        if (File_IsFile(tables.get())) {
-            files.push_back(tables.get());
+        names.push_back(
+            Owned<char>(DiskLibGenerateName(link->fileName, DISKLIB_NO_INDEX, "pt")).get());
+    }
+    std::vector<std::string> files;
+    for (const std::string& name : names) {
+        if (!name.empty() && !ObjLib_IsFile(name.c_str())) {
+            objects->push_back(name);
+        } else if (!name.empty() && File_IsFile(name.c_str())) {  // never a device
+            const Owned<char> path(File_FullPath(name.c_str()));  // of a link the file
+            files.push_back(path != nullptr ? path.get() : name);
         }
     }
     files.push_back(link->fileName);
     return files;
 }
 
-std::string UnusedName(const std::string& file) {
-    std::string name = file + "~deleted";
+// `index` tells apart what a short name would not.
+std::string UnusedName(const std::string& file, size_t index) {
+    constexpr size_t longestName = 255;
+    constexpr char mark[] = "~deleted";
+    const size_t base = file.rfind('/') + 1;  // 0 without any "/"
+    std::string name = file.size() - base < longestName / 2
+                           ? file + mark
+                           : file.substr(0, base) + std::to_string(index) + mark;
     while (File_Exists(name.c_str())) {
         name += '~';
     }
@@ -248,10 +253,10 @@ std::string UnusedName(const std::string& file) {
 DiskLibError UnlinkFiles(const Deletion& deletion) {
     std::vector<std::string> objects;
     DiskLibFilePairs pairs;
-    for (const std::string& file : FilesOf(deletion.Link(), &objects)) {
+    for (const std::string& file : FilesOf(deletion, &objects)) {
         const auto same = [&](const DiskLibFilePair& pair) { return pair.from == file; };
         if (std::none_of(pairs.begin(), pairs.end(), same)) {  // extents can share a file
-            pairs.push_back({file, UnusedName(file)});
+            pairs.push_back({file, UnusedName(file, pairs.size())});
         }
     }
     DiskLibError error = DiskLibRenameFileSet(pairs);
@@ -339,9 +344,8 @@ DiskLibError Prepare(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint32
         error = DiskLibBlockTrackResume(handle, link->fileName, OPEN_RDONLY, deletion->info.get());
     }
     if (DiskLibOk(error)) {
-        DiskLibBlockTrackShutdown(handle, 2);
         error = DiskLibNotifyDelete(handle, (unlinkFlags & DISKLIB_UNLINK_MARKED) != 0,
-                                    &deletion->sidecars);
+                                    &deletion->companions);
     }
     return DiskLibOk(error)
                ? ReadObjectFlags(handle, link->fileName, unlinkFlags, &deletion->objectFlags)
@@ -356,9 +360,6 @@ DiskLibError Delete(const Deletion& deletion, KeySafeUserRing* cryptoParams) {
     const DiskLibError error = UnlinkFiles(deletion);
     if (!DiskLibOk(error)) {
         return error;
-    }
-    for (const std::string& sidecar : deletion.sidecars) {
-        DiskLibSidecarUnlink(sidecar.c_str());
     }
     if (link->digestFilename != nullptr) {
         DiskLibDigestUnlink(link->fileName, link->digestFilename);

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -169,6 +170,33 @@ TEST_F(GrowTest, WhatCannotGrowStaysAsItIs) {
     EXPECT_DISK_OK(DiskLib_Close(parent));
     EXPECT_EQ(DiskLib_Grow(child.c_str(), nullptr, 2 * capacity, false, nullptr, nullptr),
               DISKLIB_PARTIALCHAIN);
+}
+
+TEST_F(GrowTest, AFullDiskEndsTheGrow) {
+    for (const bool oneFile : {true, false}) {
+        SCOPED_TRACE(oneFile);
+        DiskModel model(capacity, 6);
+        if (oneFile) {
+            CreateOneFile(false, &model);
+        } else {
+            DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_FLAT, path, capacity);
+            Create(&param, false, &model);
+        }
+        const auto before = Files();
+        signal(SIGXFSZ, SIG_IGN);
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small = {oneFile ? 1 << 20 : (capacity + 1000) * DISKLIB_SECTOR_SIZE,
+                              limit.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &small);
+        const DiskLibError error =
+            DiskLib_Grow(path.c_str(), nullptr, 2 * capacity, false, nullptr, nullptr);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_FALSE(DiskLibOk(error));
+        EXPECT_EQ(Files(), before);
+        ExpectHolds(nullptr, &model);
+        EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
+    }
 }
 
 // Files that a killed grow left behind, or that happen to have a name that the grow wants.

@@ -136,6 +136,57 @@ TEST_F(RenameTest, EveryKindTakesAllItsFilesAlong) {
     }
 }
 
+TEST_F(RenameTest, DeletingTakesTheDisksOwnFilesOnly) {
+    DiskModel model(capacity, 6);
+    Create(kinds[1], Path("a/disk"), false, &model);
+    const std::string stranger = folder / "b/file";
+    WriteFile(stranger, "x");
+    DiskLibHandle disk = Open(Path("a/disk"));
+    ASSERT_NE(disk, nullptr);
+    for (const char* key : {"nativeCopyPrepareID", "objectParentUri", "consolidateAbandonedFile"}) {
+        EXPECT_DISK_OK(DiskLib_DBSet(disk, key, stranger.c_str()));
+    }
+    EXPECT_DISK_OK(DiskLib_DBSet(disk, "deletable", "false"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    const auto before = Everything();
+    EXPECT_EQ(DiskLib_Unlink(Path("a/disk").c_str(), nullptr), DISKLIB_MARKEDASNODELETE);
+    EXPECT_EQ(Everything(), before);
+
+    disk = Open(Path("a/disk"));
+    ASSERT_NE(disk, nullptr);
+    EXPECT_DISK_OK(DiskLib_DBSet(disk, "deletable", "true"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_TRUE(fs::remove(folder / "a/disk-s002.qld"));
+    EXPECT_DISK_OK(DiskLib_Unlink(Path("a/disk").c_str(), nullptr));
+    EXPECT_EQ(FilesIn(folder / "a"), 0U);
+    EXPECT_EQ(ReadFile(stranger), "x");
+
+    const std::string longName = Path("a/" + std::string(240, 'n'));
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, longName, capacity);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    EXPECT_DISK_OK(DiskLib_Unlink(longName.c_str(), nullptr));
+    EXPECT_EQ(FilesIn(folder / "a"), 0U);
+}
+
+// Such a text can't be changed, so that it has to stay where its names lead to the data.
+TEST_F(RenameTest, AnOldTextStaysBesideItsData) {
+    DiskModel model(capacity, 5);
+    WriteFile(folder / "a/data.img", std::string(model.data.size(), '\0'));
+    const std::string text =
+        "DRIVETYPE scsi\nCYLINDERS 10\nHEADS 64\nSECTORS 32\nACCESS \"data.img\" 0 20480\n";
+    WriteFile(Path("a/disk"), text);
+    DiskLibHandle disk = Open(Path("a/disk"));
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 10);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(DiskLib_Rename(Path("a/disk").c_str(), Path("b/disk").c_str(), nullptr),
+              DISKLIB_NOTSUPPORTED);
+    ExpectHolds(Path("a/disk"), &model, nullptr);
+    ASSERT_DISK_OK(DiskLib_Rename(Path("a/disk").c_str(), Path("a/other").c_str(), nullptr));
+    ExpectHolds(Path("a/other"), &model, nullptr);
+    EXPECT_EQ(FilesIn(folder / "a"), 2U);
+}
+
 // Moving to another file system takes a copy.
 TEST_F(RenameTest, EveryKindMovesToAnotherFileSystem) {
     const std::string elsewhere = MakeFolderElsewhere();
