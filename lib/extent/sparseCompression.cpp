@@ -133,9 +133,10 @@ ObjLibError Inflate(const void* input, size_t inputSize, size_t skip, const stru
             missing += output[i].iov_len;
         }
     }
-    if (missing == 0 && result == Z_OK && rest == 0 &&
-        inflate(&stream, Z_SYNC_FLUSH) == Z_DATA_ERROR) {  // looks at the checksum
-        result = Z_DATA_ERROR;
+    if (missing == 0 && result == Z_OK && rest == 0) {
+        // The stream must end here, with the right checksum.
+        result = inflate(&stream, Z_SYNC_FLUSH);
+        result = result == Z_OK ? Z_DATA_ERROR : result;
     }
     if (missing == 0 && (result == Z_OK || (result == Z_STREAM_END && rest == 0))) {
         return OBJLIB_SUCCESS;

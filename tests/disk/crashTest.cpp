@@ -11,6 +11,7 @@
 
 #include "support/diskFixture.h"
 #include "support/storageLog.h"
+#include "support/testAIOMgr.h"
 
 namespace {
 
@@ -69,8 +70,8 @@ public:
         return mWrites.size();
     }
 
-    // Every sector holds its last write of the first `synced`, or a later one. Compressed grains
-    // that were never synced may be damaged.
+    // Every sector holds its last write of the first `synced`, or a later one. A compressed grain
+    // that was never synced with anything but zeros may be damaged.
     void ExpectKept(DiskLibHandle disk, size_t synced) const {
         std::vector<size_t> oldest(capacity, 0);
         for (size_t i = 0; i < synced; i++) {
@@ -85,7 +86,9 @@ public:
                                             &data[sector * sectorSize / sizeof(uint64_t)], nullptr,
                                             nullptr))) {
                     ASSERT_TRUE(mInOrder);
-                    ASSERT_EQ(std::count(&oldest[sector], &oldest[sector] + count, 0), count)
+                    ASSERT_TRUE(std::all_of(
+                        &oldest[sector], &oldest[sector] + count,
+                        [this](size_t write) { return write == 0 || mWrites[write - 1].zeros; }))
                         << "sector " << sector;
                     sector += count - 1;
                     continue;
@@ -165,8 +168,14 @@ protected:
         return writes;
     }
 
-    DiskLibHandle OpenForWriting(const std::string& path) {
-        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_PARENT, keys);
+    DiskLibHandle OpenForWriting(const std::string& path, const char* manager = nullptr) {
+        DiskLibOpenParam request = {};
+        request.fileName = path.c_str();
+        request.flags = OPEN_LOCK | OPEN_PARENT | OPEN_NO_LOCK_RETRY;
+        request.cryptoParams = keys;
+        request.aioMgrName = manager;
+        DiskLibHandle disk = nullptr;
+        EXPECT_DISK_OK(DiskLib_OpenEx(&request, &disk));
         if (disk != nullptr && seed % 3 == 0) {  // the tables are written later
             EXPECT_DISK_OK(DiskLib_SetPerformanceHint(disk, 1));
         }
@@ -261,6 +270,7 @@ TEST_P(CrashTest, AKilledProcessLosesNothingThatWasSynced) {
 
 TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
     constexpr int numFailures = 8;
+    const TestAIOMgr asynchronous;
     for (int run = 0; run < Runs(); run++) {
         const TempDir before;
         const std::string path = before / "disk.qld";
@@ -268,15 +278,21 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937_64 random(seed);
         const size_t numBefore = writes.Count();
+        const char* manager = random() % 2 == 0 ? TestAIOMgr::name : nullptr;
         StorageLog log(before.path());
         std::vector<std::pair<size_t, size_t>> syncs;  // events, writes
         for (int session = 0; session < 3; session++) {
-            DiskLibHandle disk = OpenForWriting(path);
+            DiskLibHandle disk = OpenForWriting(path, manager);
             ASSERT_NE(disk, nullptr);
             for (int i = 0; i < 15 && writes.Perform(disk); i++) {
                 if (random() % 8 == 0) {
                     ASSERT_DISK_OK(DiskLib_Sync(disk, nullptr, nullptr));
                     syncs.emplace_back(log.Count(), writes.Count());
+                }
+                // Its description changes, too. Inside a stream that isn't safe from half a write.
+                if (!inOrder && random() % 8 == 0) {
+                    ASSERT_DISK_OK(
+                        DiskLib_DBSet(disk, "key", std::string(random() % 600, 'v').c_str()));
                 }
             }
             ASSERT_DISK_OK(DiskLib_Close(disk));

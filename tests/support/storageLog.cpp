@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint64_t pageSize = 4096;
+constexpr uint64_t sectorSize = 512;
 
 std::atomic<StorageLog*> current;
 
@@ -164,7 +164,7 @@ std::string StorageLog::Contents(int file, size_t events, std::mt19937_64& rando
             synced = i;
         }
     }
-    // For every page the event at which it was written back. Often all of them agree.
+    // For every sector the event at which it was written back. Often all of them agree.
     const uint64_t mode = random() % 4;
     const auto WrittenBack = [&] {
         return mode == 0                        ? synced
@@ -186,7 +186,7 @@ std::string StorageLog::Contents(int file, size_t events, std::mt19937_64& rando
     }
 
     std::string data = mFiles[file].data;
-    std::map<uint64_t, size_t> pages;
+    std::map<uint64_t, size_t> sectors;
     for (size_t i = 0; i < events; i++) {
         const Event& event = mEvents[i];
         if (event.file != file) {
@@ -201,13 +201,13 @@ std::string StorageLog::Contents(int file, size_t events, std::mt19937_64& rando
         for (uint64_t done = 0; done < event.data.size();) {
             const uint64_t place = event.offset + done;
             const uint64_t length =
-                std::min(pageSize - place % pageSize, uint64_t{event.data.size()} - done);
-            auto page = pages.find(place / pageSize);
-            if (page == pages.end()) {
-                const bool isNew = (place / pageSize + 1) * pageSize > grownFrom;
-                page = pages.emplace(place / pageSize, isNew ? sizeAt : WrittenBack()).first;
+                std::min(sectorSize - place % sectorSize, uint64_t{event.data.size()} - done);
+            auto sector = sectors.find(place / sectorSize);
+            if (sector == sectors.end()) {
+                const bool isNew = (place / sectorSize + 1) * sectorSize > grownFrom;
+                sector = sectors.emplace(place / sectorSize, isNew ? sizeAt : WrittenBack()).first;
             }
-            if (i < std::max(synced, page->second)) {
+            if (i < std::max(synced, sector->second)) {
                 data.resize(std::max<size_t>(data.size(), place + length));
                 data.replace(place, length, event.data, done, length);
             }

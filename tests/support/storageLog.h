@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-// Records while it lives and no later one does. Files are told apart by their names in the folder; folders
-// in it, such as those of locks, are left out.
+// Records while it lives and no later one does. Files are told apart by their names in the folder;
+// folders in it, such as those of locks, are left out.
 class StorageLog {
 public:
     explicit StorageLog(const std::string& folder);
@@ -23,7 +23,7 @@ public:
     size_t Count();  // of the events so far
 
     // Puts into another, empty folder what may be on storage when the power fails after so many
-    // events. What a file was synced with is there. Of the rest every page is there as it was at
+    // events. What a file was synced with is there. Of the rest every sector is there as it was at
     // some time since; a file only grows over data that is there, as file systems with a journal
     // have it. Renames and removals last in their order.
     void Restore(size_t events, std::mt19937_64& random, const std::string& folder);
