@@ -90,6 +90,19 @@ DiskLibError PlanMoves(SparseExtent* extent, const SparseCheckerResults& results
         });
 }
 
+// Points one copy of the tables to the new places, or to none.
+DiskLibError WriteEntries(SparseExtent* extent, const std::vector<Move>& moves, bool redundant,
+                          bool clear) {
+    for (const Move& move : moves) {
+        const DiskLibError error = SparseUtil_WriteGTECopy(
+            extent, redundant, move.gdIndex, move.gtIndex, clear ? SPARSE_GTE_ABSENT : move.target);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+    }
+    return Sync(extent);
+}
+
 // Moves the last grains into the room of those that no table names, and cuts the file. Each step is
 // on storage before the next one relies on it.
 DiskLibError RemoveOrphans(SparseExtent* extent, const SparseCheckerResults& results) {
@@ -111,16 +124,17 @@ DiskLibError RemoveOrphans(SparseExtent* extent, const SparseCheckerResults& res
                                        move.target * sectorSize);
         }
     }
+    // Were a crash to leave a different place in each copy of an entry, nobody could tell which is
+    // right: one copy is emptied first.
+    const bool redundant = extent->KeepsRedundantTables();
     if (DiskLibOk(error)) {
-        error = Sync(extent);
-    }
-    for (const Move& move : moves) {
-        if (DiskLibOk(error)) {
-            error = SparseUtil_WriteGTE(extent, move.gdIndex, move.gtIndex, move.target);
-        }
+        error = redundant ? WriteEntries(extent, moves, true, true) : Sync(extent);
     }
     if (DiskLibOk(error)) {
-        error = Sync(extent);
+        error = WriteEntries(extent, moves, false, false);
+    }
+    if (DiskLibOk(error) && redundant) {
+        error = WriteEntries(extent, moves, true, false);
     }
     if (!DiskLibOk(error)) {
         return error;

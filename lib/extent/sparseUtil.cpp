@@ -290,32 +290,33 @@ void SparseUtil_SetUnclean(SparseExtent* extent) {
     }
 }
 
-DiskLibError SparseUtil_WriteGTE(SparseExtent* extent, uint32_t gdIndex, uint32_t gtIndex,
-                                 uint32_t value) {
+DiskLibError SparseUtil_WriteGTECopy(SparseExtent* extent, bool redundant, uint32_t gdIndex,
+                                     uint32_t gtIndex, uint32_t value) {
     const SparseLayout& layout = extent->layout;
     const Owned<char> block = SparseNewBlock(layout.gtSectors * sectorSize);
     auto* table = reinterpret_cast<uint32_t*>(block.get());
-    for (const bool redundant : {false, true}) {
-        if (redundant && !extent->KeepsRedundantTables()) {
-            break;
-        }
-        const char* name = redundant ? "RGT" : "GT";
-        const uint64_t sector =
-            SparseUtil_ComputeGDE(redundant ? layout.rgdOffset : layout.gdOffset, layout.gdSectors,
-                                  layout.gtSectors, gdIndex);
-        DiskLibError error = SparseUtil_RWGT(extent, false, sector, 1, table);
-        if (!DiskLibOk(error)) {
-            Log("DISKLIB-SPUTIL: [%s] Unable to read in %s.\n", extent->path.c_str(), name);
-            return error;
-        }
-        table[gtIndex] = value;
-        error = SparseUtil_RWGT(extent, true, sector, 1, table);
-        if (!DiskLibOk(error)) {
-            Log("DISKLIB-SPUTIL: [%s] Unable to write out %s.\n", extent->path.c_str(), name);
-            return error;
-        }
+    const char* name = redundant ? "RGT" : "GT";
+    const uint64_t sector = SparseUtil_ComputeGDE(redundant ? layout.rgdOffset : layout.gdOffset,
+                                                  layout.gdSectors, layout.gtSectors, gdIndex);
+    DiskLibError error = SparseUtil_RWGT(extent, false, sector, 1, table);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-SPUTIL: [%s] Unable to read in %s.\n", extent->path.c_str(), name);
+        return error;
     }
-    return DISKLIB_SUCCESS;
+    table[gtIndex] = value;
+    error = SparseUtil_RWGT(extent, true, sector, 1, table);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-SPUTIL: [%s] Unable to write out %s.\n", extent->path.c_str(), name);
+    }
+    return error;
+}
+
+DiskLibError SparseUtil_WriteGTE(SparseExtent* extent, uint32_t gdIndex, uint32_t gtIndex,
+                                 uint32_t value) {
+    const DiskLibError error = SparseUtil_WriteGTECopy(extent, false, gdIndex, gtIndex, value);
+    return DiskLibOk(error) && extent->KeepsRedundantTables()
+               ? SparseUtil_WriteGTECopy(extent, true, gdIndex, gtIndex, value)
+               : error;
 }
 
 DiskLibError SparseUtil_IterateOverGTEs(SparseExtent* extent, bool useCache, uint64_t startSector,

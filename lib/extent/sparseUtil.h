@@ -190,6 +190,9 @@ void SparseUtil_SetUnclean(SparseExtent* extent);
 // One entry, on disk alone, in all copies that are kept up.
 DiskLibError SparseUtil_WriteGTE(SparseExtent* extent, uint32_t gdIndex, uint32_t gtIndex,
                                  uint32_t value);
+// In one of the two.
+DiskLibError SparseUtil_WriteGTECopy(SparseExtent* extent, bool redundant, uint32_t gdIndex,
+                                     uint32_t gtIndex, uint32_t value);
 
 // Calls back for every entry of every table that covers the sectors, in order; a count of 0 means
 // to the end. Tables are seen as the extent's I/O sees them; with `useCache` those read from disk
