@@ -215,9 +215,7 @@ DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) 
 }
 
 DiskLibError DiskChainClose(DiskChain* chain) {
-    if (chain->combineState.load() != nullptr) {
-        DiskChainCombineCancel(chain);
-    }
+    DiskChainCombineCancel(chain);
     const DiskLibError nodeError = ChainQlxCloseSubChain(chain, true);
     const DiskLibError error = CloseLinks(chain->links);
     delete chain;

@@ -359,6 +359,25 @@ DiskLibError MarkDestination(DiskChainCombineState* state) {
     return ChangeCID(state->destination, DiskLibGenerateContentID(cid, state->sourceCID));
 }
 
+std::shared_ptr<DiskChainCombineState> Running(DiskChain* chain) {
+    const std::lock_guard guard(chain->combineLock);
+    return chain->combineState;
+}
+
+bool Claim(DiskChain* chain, const std::shared_ptr<DiskChainCombineState>& state) {
+    const std::lock_guard guard(chain->combineLock);
+    if (chain->combineState != nullptr) {
+        return false;
+    }
+    chain->combineState = state;
+    return true;
+}
+
+void GiveUp(DiskChain* chain) {
+    const std::lock_guard guard(chain->combineLock);
+    chain->combineState = nullptr;
+}
+
 void SetThread(DiskChainCombineState* state) {
     const std::lock_guard guard(state->lock);
     state->thread = std::this_thread::get_id();
@@ -384,8 +403,7 @@ DiskLibError Begin(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
     state->handler = TakeRun;
     state->chain = chain;
     state->progress.reset(DiskLibProgressRecordCreate(chain->capacity, progress, progressData));
-    std::shared_ptr<DiskChainCombineState> none;
-    if (!chain->combineState.compare_exchange_strong(none, state)) {
+    if (!Claim(chain, state)) {
         DISKLIB_LOG(logWarning, "CHAIN ", "combine is already in progress.");
         return DISKLIB_INVAL;
     }
@@ -396,7 +414,7 @@ DiskLibError Begin(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
     }
     error = MarkDestination(state.get());
     if (!DiskLibOk(error)) {
-        chain->combineState.store({});
+        GiveUp(chain);
         AnnounceEnd(state.get());
         return error;
     }
@@ -446,7 +464,6 @@ DiskLibError End(DiskChainCombineState* state, DiskLibError error) {
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logWarning, "CHAIN ", "Combine failed: %s.", DiskLib_Err2String(error));
     }
-    state->chain->combineState.store({});
     return error;
 }
 
@@ -470,14 +487,15 @@ DiskLibError DiskChainCombine(DiskChain* chain, uint32_t firstLink, uint32_t num
         error = NextChunk(state.get(), chunkSectors);
     }
     error = End(state.get(), error);
+    GiveUp(chain);
     AnnounceEnd(state.get());
     return error;
 }
 
 DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
                                    DiskLibProgressFunc progress, void* progressData,
-                                   DiskLibCompletionCB done, void* doneData,
-                                   DiskLibCompletionCB chunkDone, void* chunkData) {
+                                   DiskChainCombineFinish finish, DiskLibCompletionCB done,
+                                   void* doneData, DiskLibCompletionCB chunkDone, void* chunkData) {
     std::shared_ptr<DiskChainCombineState> state;
     const DiskLibError beginError =
         Begin(chain, firstLink, numLinks, progress, progressData, &state);
@@ -496,7 +514,8 @@ DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_
                 chunkDone(chunkData, DISKLIB_SUCCESS);
             }
         }
-        error = End(state.get(), error);
+        error = finish(doneData, End(state.get(), error));
+        GiveUp(chain);
         done(doneData, error);
         AnnounceEnd(state.get());
     }).detach();
@@ -504,7 +523,7 @@ DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_
 }
 
 DiskLibError DiskChainCombineNextChunk(DiskChain* chain) {
-    const std::shared_ptr<DiskChainCombineState> state = chain->combineState;
+    const std::shared_ptr<DiskChainCombineState> state = Running(chain);
     if (state == nullptr) {
         DISKLIB_LOG(logError, "CHAIN ",
                     "either combine is not set up for asynchronous mode or has been completed or "
@@ -522,10 +541,8 @@ DiskLibError DiskChainCombineNextChunk(DiskChain* chain) {
 }
 
 DiskLibError DiskChainCombineCancel(DiskChain* chain) {
-    const std::shared_ptr<DiskChainCombineState> state = chain->combineState;
+    const std::shared_ptr<DiskChainCombineState> state = Running(chain);
     if (state == nullptr) {
-        DISKLIB_LOG(logWarning, "CHAIN ",
-                    "Either combine has already completed or was cancelled or is not cancellable.");
         return DISKLIB_INVAL;
     }
     std::unique_lock lock(state->lock);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "disk/diskLinkInt.h"
@@ -24,7 +25,8 @@ struct DiskChain {
     uint64_t capacity;
     bool complete;  // the last link has no parent
     DiskLibOpenFlags openFlags;
-    std::atomic<std::shared_ptr<DiskChainCombineState>> combineState;  // while a combine runs
+    std::mutex combineLock;                               // around the next
+    std::shared_ptr<DiskChainCombineState> combineState;  // while a combine runs
     void* openReserved;
     void* kernelNode;  // of companionHooks.h
 };
@@ -125,12 +127,14 @@ using OwnedChainInfo = std::unique_ptr<ChainInfo, ChainInfoDeleter>;
 DiskLibError DiskChainCombine(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
                               DiskLibProgressFunc progress, void* progressData);
 // Returns DISKLIB_ASYNC and works on a thread of its own, one chunk at a time. `chunkDone` is
-// called when a chunk is done and more are left; then DiskChainCombineNextChunk goes on. For any
-// other result `done` isn't called.
+// called when a chunk is done and more are left; then DiskChainCombineNextChunk goes on. At the end
+// `finish` may still change the outcome, while nobody can close the chain, which `done` may do. For
+// any other result neither is called.
+typedef DiskLibError (*DiskChainCombineFinish)(void* doneData, DiskLibError error);
 DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
                                    DiskLibProgressFunc progress, void* progressData,
-                                   DiskLibCompletionCB done, void* doneData,
-                                   DiskLibCompletionCB chunkDone, void* chunkData);
+                                   DiskChainCombineFinish finish, DiskLibCompletionCB done,
+                                   void* doneData, DiskLibCompletionCB chunkDone, void* chunkData);
 DiskLibError DiskChainCombineNextChunk(DiskChain* chain);
 // Waits for the end, unless one of the combine's own functions calls it.
 DiskLibError DiskChainCombineCancel(DiskChain* chain);

@@ -71,9 +71,12 @@ DiskLibError RunSync(const Collapse& collapse) {
     return FinishCollapse(collapse, DiskLibOk(error) ? restoreError : error);
 }
 
+DiskLibError AsyncFinish(void* data, DiskLibError error) {
+    return FinishCollapse(*static_cast<Collapse*>(data), error);
+}
+
 void AsyncDone(void* data, DiskLibError error) {
     const std::unique_ptr<Collapse> collapse(static_cast<Collapse*>(data));
-    error = FinishCollapse(*collapse, error);
     if (!DiskLibOk(error)) {
         Fail(error);
     }
@@ -84,7 +87,7 @@ DiskLibError StartAsync(const Collapse& collapse, DiskLibCompletionCB chunkDone,
     auto own = std::make_unique<Collapse>(collapse);
     const DiskLibError error = DiskChainCombineStart(
         collapse.handle->chain, collapse.firstLink, collapse.numLinks, collapse.progress,
-        collapse.progressData, AsyncDone, own.get(), chunkDone, chunkData);
+        collapse.progressData, AsyncFinish, AsyncDone, own.get(), chunkDone, chunkData);
     if (error != DISKLIB_ASYNC) {
         return FinishCollapse(collapse, error);
     }
@@ -269,8 +272,14 @@ DiskLibError DiskLib_CombineNextChunk(DiskLibHandle handle) {
 }
 
 DiskLibError DiskLib_CombineCancel(DiskLibHandle handle) {
-    const DiskLibError error = Check(__func__, handle);
-    return DiskLibOk(error) ? DiskChainCombineCancel(handle->chain) : error;
+    DiskLibError error = Check(__func__, handle);
+    if (DiskLibOk(error)) {
+        error = DiskChainCombineCancel(handle->chain);
+        if (!DiskLibOk(error)) {
+            Log("DISKLIB-LIB_CHAINMODIFY   : There is no combine to cancel.\n");
+        }
+    }
+    return error;
 }
 
 DiskLibError DiskLib_FixDescriptorAfterCombine(DiskLibHandle handle, uint32_t firstLink,

@@ -198,6 +198,32 @@ TEST_F(CombineTest, ChunksDoneInStepsAreTheWholeDisk) {
     ExpectContents("base", &model);
 }
 
+TEST_F(CombineTest, ACloseEndsACombineAtAnyTime) {
+    DiskModel model(capacity, 17);
+    BuildChain({"base", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
+    std::mt19937 random(18);
+    for (int i = 0; i < 20; i++) {
+        DiskLibHandle disk = OpenChain("top", forCombine);
+        std::atomic<int> calls = 0;
+        ASSERT_EQ(
+            DiskLib_Combine(
+                disk, 0, 2, nullptr, nullptr,
+                [](void* data, DiskLibError) { (*static_cast<std::atomic<int>*>(data))++; }, &calls,
+                [](void* data, DiskLibError) {
+                    DiskLib_CombineNextChunk(static_cast<DiskLibHandle>(data));
+                },
+                disk),
+            DISKLIB_ASYNC);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        while (calls == 0) {
+            std::this_thread::yield();
+        }
+        EXPECT_EQ(calls, 1);
+        ExpectContents("top", &model);
+    }
+}
+
 TEST_F(CombineTest, WritesMeanwhileAreNotLost) {
     for (const bool stops : {true, false}) {
         const std::string base = stops ? "base1" : "base2";
