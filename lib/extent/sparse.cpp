@@ -145,7 +145,8 @@ DiskLibError SetLegacyInfo(Extent* base, const DiskLibLegacyInfo* info) {
     return SparseUtil_WriteHeader(extent);
 }
 
-bool HasDeferredWrites(const SparseExtent* extent) {
+bool HasDeferredWrites(SparseExtent* extent) {
+    const std::lock_guard lock(extent->lock);
     return extent->tables.policy != SPARSE_WRITE_AT_ONCE ||
            extent->redundantTables.policy != SPARSE_WRITE_AT_ONCE;
 }
@@ -195,8 +196,12 @@ void Periodic(Extent* base) {
     if (!SparseExtentEnter(extent, false)) {
         return;
     }
-    if (extent->handle != 0 && (extent->tables.policy == SPARSE_WRITE_PERIODICALLY ||
-                                extent->redundantTables.policy == SPARSE_WRITE_PERIODICALLY)) {
+    std::unique_lock lock(extent->lock);
+    const bool due =
+        extent->handle != 0 && (extent->tables.policy == SPARSE_WRITE_PERIODICALLY ||
+                                extent->redundantTables.policy == SPARSE_WRITE_PERIODICALLY);
+    lock.unlock();
+    if (due) {
         SparseExtentFlushTableChanges(extent, false);
     }
     SparseExtentLeave(extent);

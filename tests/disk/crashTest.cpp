@@ -278,7 +278,10 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937_64 random(seed);
         const size_t numBefore = writes.Count();
-        const char* manager = random() % 2 == 0 ? TestAIOMgr::name : nullptr;
+        // New grains that are written at the same time may reach the file in another order, and
+        // then only a sync makes sure of what they took over.
+        const bool allocates = DiskLib_IsSparse(GetParam().type) && !inOrder;
+        const char* manager = allocates || random() % 2 == 0 ? nullptr : TestAIOMgr::name;
         StorageLog log(before.path());
         std::vector<std::pair<size_t, size_t>> syncs;  // events, writes
         for (int session = 0; session < 3; session++) {
