@@ -82,6 +82,19 @@ DiskLibError DiskLibGetFilterConfig(const char*, const char*, void*, char** norm
 
 void DiskLibFilterConfigFree(void*) {}
 
+bool DiskLibFilterConfigEncrypts(const void*) {
+    return false;
+}
+
+DiskLibError DiskLibFilterAndSidecarReInit(DiskLibHandle, const DiskLibInfo*, bool) {
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibNotifyDiskCreate(DiskLibHandle, const void*, const DiskLibInfo*,
+                                     DiskLibProgressFunc, void*) {
+    return DISKLIB_SUCCESS;
+}
+
 DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle, bool* detached) {
     *detached = false;
     return DISKLIB_SUCCESS;

@@ -55,6 +55,13 @@ DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain* chain, uint32_t offset, uint
 DiskLibError DiskLibGetFilterConfig(const char* policy, const char* specList, void* parentFilters,
                                     char** normalisedPolicy, void** config);
 void DiskLibFilterConfigFree(void* config);
+bool DiskLibFilterConfigEncrypts(const void* config);
+// What a new disk's own database asks for. `force`: also on a disk open without I/O.
+DiskLibError DiskLibFilterAndSidecarReInit(DiskLibHandle handle, const DiskLibInfo* info,
+                                           bool force);
+DiskLibError DiskLibNotifyDiskCreate(DiskLibHandle handle, const void* config,
+                                     const DiskLibInfo* info, DiskLibProgressFunc progress,
+                                     void* progressData);
 // Kernel filters let go of a parent while its child is made. `detached` says whether to attach them
 // again.
 DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle handle, bool* detached);

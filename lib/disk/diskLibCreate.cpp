@@ -1,4 +1,5 @@
 // Creating disks.
+#include <cerrno>
 #include <chrono>
 #include <cstring>
 #include <memory>
@@ -9,12 +10,14 @@
 #include "base/util.h"
 #include "disk/companionHooks.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibChildInt.h"
 #include "disk/diskLibLayoutInt.h"
 #include "io/file.h"
 #include "io/geometry.h"
 #include "object/hostDisk.h"
 #include "object/keySafeUserRing.h"
 #include "object/objLib.h"
+#include "system/featureState.h"
 #include "system/id.h"
 
 namespace {
@@ -37,6 +40,7 @@ class Borrowed {
 public:
     explicit Borrowed(DiskLibCreateParam* record) : param(record) {}
     ~Borrowed() {
+        DiskLibFilterConfigFree(filters);
         if (madeObjParams) {
             DiskLib_FreeObjExtParams(&param->objParams);
             param->objParams = nullptr;
@@ -51,6 +55,7 @@ public:
 
     bool madeObjParams = false;
     bool madeDataKeys = false;
+    void* filters = nullptr;
 
 private:
     DiskLibCreateParam* param;
@@ -113,7 +118,9 @@ DiskLibError PrepareCrypto(DiskLibCryptoCreateParam* crypto, Borrowed* borrowed)
         const DiskLibError cipherError =
             DiskLibGetAppropriateCipher(crypto->userRing, &crypto->cipher);
         if (!DiskLibOk(cipherError)) {
-            return cipherError;
+            return DiskLibRefuse(cipherError,
+                                 "DISKLIB-LIB_CREATE   : Failed to get appropriate cipher: %s\n",
+                                 DiskLib_Err2String(cipherError));
         }
     }
     if (KeySafeUserRing_IsEmpty(crypto->userRing)) {
@@ -155,11 +162,11 @@ DiskLibError SettleSectorSizes(DiskLibCreateParam* param, uint64_t capacity, con
 // --- From the record to files
 
 DiskLibError SettleRawCapacity(DiskLibCreateParam* param) {
+    if (param->devicePath == nullptr) {
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : No device name given.\n");
+    }
     if (param->capacity != 0) {
         return DISKLIB_SUCCESS;
-    }
-    if (param->devicePath == nullptr) {
-        return DISKLIB_INVAL;
     }
     const uid_t user = Id_BeginSuperUser();
     const int64_t bytes = File_GetSize(param->devicePath);
@@ -169,6 +176,15 @@ DiskLibError SettleRawCapacity(DiskLibCreateParam* param) {
         param->capacity = smallPassthroughCapacity;
     }
     return DISKLIB_SUCCESS;
+}
+
+// The disk works all the same.
+void WarnOfOtherAdapter(const DiskLibCreateParam* param, bool ideDevice) {
+    const bool ide = param->adapterType == DISKLIB_ADAPTER_IDE;
+    if (param->adapterType != DISKLIB_ADAPTER_NONE && ide != ideDevice) {
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Mismatched adapter type (adapter=%s, device=%s)",
+                    ide ? "IDE" : "SCSI", ideDevice ? "IDE" : "SCSI");
+    }
 }
 
 DiskLibError ReadDevice(const DiskLibCreateParam* param, uint64_t* sectors, Facts* facts) {
@@ -188,6 +204,7 @@ DiskLibError ReadDevice(const DiskLibCreateParam* param, uint64_t* sectors, Fact
                              "DISKLIB-LIB_CREATE   : Failed to get device facts: %s\n",
                              ObjLib_Err2String(error));
     }
+    WarnOfOtherAdapter(param, ide);
     *sectors = bytes / DISKLIB_SECTOR_SIZE;
     facts->geometry = {physical.cylinders, physical.heads, physical.sectors};
     facts->biosGeometry = {bios.cylinders, bios.heads, bios.sectors};
@@ -236,11 +253,12 @@ DiskLibError LayOut(DiskLibCreateParam* param, bool cloneTarget, DiskLibLayout* 
             if (param->partitions == nullptr) {
                 return DISKLIB_INVAL;
             }
+            WarnOfOtherAdapter(param, param->partitions->facts.ide);
             facts->geometry = param->partitions->facts.geometry;
             facts->biosGeometry = param->partitions->facts.biosGeometry;
             return DiskLibLayOutPartitionedDevice(param, layout, &facts->shadowFile);
         default:
-            if (param->cowGran == 0) {
+            if (param->cowGran == 0 && !DiskLib_IsRaw(param->createType)) {
                 param->cowGran = param->createType == DISKLIB_CREATE_GARN_SPARSE ? 1 : 8;
             }
             facts->thin = param->createType == DISKLIB_CREATE_BREL_SPARSE ||
@@ -281,9 +299,41 @@ DiskLibError Build(DiskLibCreateParam* param, bool cloneTarget, bool writeEncodi
 
 // --- The new disk's database
 
-DiskLibError SetNumber(DiskLibHandle handle, const char* key, uint32_t value) {
-    return DiskLibDBSet(handle, key, std::to_string(value).c_str(), false, true);
-}
+// Writes the database of a new disk entry by entry, up to the first that fails.
+class Stamp {
+public:
+    explicit Stamp(DiskLibHandle disk) : handle(disk) {}
+
+    void Set(const char* key, const char* value) {
+        Then(key, [&] { return DiskLibDBSet(handle, key, value, false, true); });
+    }
+    void Set(const char* key, uint32_t value) {
+        Set(key, std::to_string(value).c_str());
+    }
+    void SetGeometry(const DiskLibGeometry& geometry, bool bios) {
+        Then(bios ? "geometry.bios..." : "geometry...",
+             [&] { return DiskLibSetGeometry(handle, &geometry, bios, false, true); });
+    }
+    DiskLibError Result() const {
+        return error;
+    }
+
+private:
+    template <typename Step>
+    void Then(const char* key, Step step) {
+        if (!DiskLibOk(error)) {
+            return;
+        }
+        error = step();
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to set DDB '%s': %s", key,
+                        DiskLib_Err2String(error));
+        }
+    }
+
+    DiskLibHandle handle;
+    DiskLibError error = DISKLIB_SUCCESS;
+};
 
 DiskLibError FillDatabase(DiskLibHandle handle, const DiskLibCreateParam* param,
                           const Facts& facts) {
@@ -291,63 +341,142 @@ DiskLibError FillDatabase(DiskLibHandle handle, const DiskLibCreateParam* param,
     DiskLibGenerateLongContentID(freshDiskCID, longID);
     const Owned<char> uuid(DiskLib_GenerateUUID());
     if (uuid == nullptr) {
-        return DISKLIB_SYSTEM;
+        return DiskLib_MakeErrorFromSystem(EIO);
     }
     const bool ownGeometry = param->geometry.sectors != 0 &&
                              param->createType != DISKLIB_CREATE_FULL_DEVICE &&
                              param->createType != DISKLIB_CREATE_PARTITIONED_DEVICE;
-    DiskLibError error = DiskLibDBSet(handle, "longContentID", longID, false, true);
-    const auto then = [&](bool wanted, auto step) {
-        if (DiskLibOk(error) && wanted) {
-            error = step();
-        }
-    };
-    then(true, [&] { return DiskLibDBSet(handle, "uuid", uuid.get(), false, true); });
-    then(true, [&] {
-        return DiskLibSetGeometry(handle, ownGeometry ? &param->geometry : &facts.geometry, false,
-                                  false, true);
-    });
-    then(facts.biosGeometry.cylinders != 0,
-         [&] { return DiskLibSetGeometry(handle, &facts.biosGeometry, true, false, true); });
-    for (const auto& [key, size] : {std::pair("logicalSectorSize", param->logicalSectorSize),
-                                    std::pair("physicalSectorSize", param->physicalSectorSize)}) {
-        then(size != DISKLIB_SECTOR_SIZE && size != 0,
-             [&, name = key, value = size] { return SetNumber(handle, name, value); });
+    Stamp stamp(handle);
+    stamp.Set("longContentID", longID);
+    stamp.Set("uuid", uuid.get());
+    stamp.SetGeometry(ownGeometry ? param->geometry : facts.geometry, false);
+    if (facts.biosGeometry.cylinders != 0) {
+        stamp.SetGeometry(facts.biosGeometry, true);
     }
-    then(facts.thin, [&] { return SetNumber(handle, "thinProvisioned", 1); });
-    then(param->createType == DISKLIB_CREATE_SE_SPARSE,
-         [&] { return SetNumber(handle, "grain", param->cowGran); });
-    then(param->adapterType != DISKLIB_ADAPTER_NONE, [&] {
+    if (param->logicalSectorSize != DISKLIB_SECTOR_SIZE && param->logicalSectorSize != 0) {
+        stamp.Set("logicalSectorSize", param->logicalSectorSize);
+    }
+    if (param->physicalSectorSize != DISKLIB_SECTOR_SIZE && param->physicalSectorSize != 0) {
+        stamp.Set("physicalSectorSize", param->physicalSectorSize);
+    }
+    if (facts.thin) {
+        stamp.Set("thinProvisioned", 1);
+    }
+    if (param->createType == DISKLIB_CREATE_SE_SPARSE) {
+        stamp.Set("grain", param->cowGran);
+    }
+    if (param->adapterType != DISKLIB_ADAPTER_NONE) {
         const Owned<char> name(DiskLibAdapterType2Str(param->adapterType));
-        return DiskLibDBSet(handle, "adapterType", name.get(), false, true);
-    });
-    then(true, [&] { return SetNumber(handle, "virtualHWVersion", 14); });
-    return error;
+        stamp.Set("adapterType", name.get());
+    }
+    stamp.Set("virtualHWVersion", 14);
+    return stamp.Result();
 }
 
 // Stamps the new disk: what describes it beyond its extents.
-DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const Facts& facts) {
+DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const Facts& facts,
+                        const void* filters, DiskLibProgressFunc progress, void* progressData) {
     DiskLibOpenParam request = {};
     request.fileName = name;
     request.flags = OPEN_NOIO | OPEN_SPECIAL_FASTUPDATE;
     request.cryptoParams = IsEncrypted(param) ? param->crypto->userRing : nullptr;
     DiskLibHandle handle = nullptr;
-    DiskLibInfo* info = nullptr;
-    DiskLibError error = DiskLibOpenInt(&request, false, false, &handle, &info, nullptr);
+    DiskLibInfo* record = nullptr;
+    DiskLibError error = DiskLibOpenInt(&request, false, false, &handle, &record, nullptr);
+    const OwnedDiskLibInfo info(record);
     if (!DiskLibOk(error)) {
         return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open disk: %s\n",
                              DiskLib_Err2String(error));
     }
+    const auto then = [&](const char* what, auto step) {
+        if (DiskLibOk(error)) {
+            error = step();
+            if (!DiskLibOk(error)) {
+                DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to %s: %s", what,
+                            DiskLib_Err2String(error));
+            }
+        }
+    };
     error = FillDatabase(handle, param, facts);
-    if (DiskLibOk(error)) {
-        info->createType = param->createType;
-        info->CID = freshDiskCID;
-        info->parentCID = DISKLIB_NO_PARENT;
-        error = DiskLib_SetInfo(handle, info);
-    }
-    DiskLib_FreeInfo(info);
+    info->createType = param->createType;
+    info->CID = freshDiskCID;
+    info->parentCID = DISKLIB_NO_PARENT;
+    then("set info", [&] { return DiskLib_SetInfo(handle, info.get()); });
+    then("reinitialize filters and their sidecars",
+         [&] { return DiskLibFilterAndSidecarReInit(handle, info.get(), false); });
+    then("notify filters", [&] {
+        return DiskLibNotifyDiskCreate(handle, filters, info.get(), progress, progressData);
+    });
     const DiskLibError closeError = DiskLib_Close(handle);
-    return DiskLibOk(error) ? closeError : error;
+    then("close", [&] { return closeError; });
+    return error;
+}
+
+// Takes back a disk whose files are there.
+void RemoveDisk(const DiskLibCreateParam* param, const char* name, const Facts& facts) {
+    const DiskLibError error =
+        DiskLib_Unlink(name, IsEncrypted(param) ? param->crypto->userRing : nullptr);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to unlink after failed post proc: %s.",
+                    DiskLib_Err2String(error));
+    }
+    if (!facts.shadowFile.empty()) {
+        File_UnlinkIfExists(facts.shadowFile.c_str());
+    }
+    if (param->createType == DISKLIB_CREATE_CUSTOM) {  // whose extents stay when it is deleted
+        DiskLinkRemoveExtents(param, param->numExtents);
+    }
+}
+
+DiskLibError PrepareObjParams(DiskLibCreateParam* param, const char* name, Borrowed* borrowed) {
+    const char* policy = nullptr;
+    if (param->objParams != nullptr) {
+        policy = param->objParams->policy;
+    } else {
+        const DiskLibError error = DiskLib_CreateObjExtParams(name, param->createType, 0, nullptr,
+                                                              nullptr, &param->objParams);
+        if (!DiskLibOk(error)) {
+            return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to get object params: %s\n",
+                                 DiskLib_Err2String(error));
+        }
+        borrowed->madeObjParams = true;
+    }
+    ObjExtParams* objParams = param->objParams;
+    if (FeatureState_IsOn(FEATURE_4K_NATIVE_DISKS)) {
+        if (objParams->keys == nullptr) {
+            objParams->keys = DDBCreate();
+        }
+        DDBSet(objParams->keys, "obj.LogicalSectorSize", "%d", param->logicalSectorSize);
+        DDBSet(objParams->keys, "obj.PhysicalSectorSize", "%d", param->physicalSectorSize);
+    }
+    const DiskLibError error =
+        DiskLibHandlePolicyForCreate(policy, nullptr, param, &borrowed->filters);
+    if (!DiskLibOk(error)) {
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to handle storage policy: %s\n",
+                             DiskLib_Err2String(error));
+    }
+    if (!ObjLib_IsTypeValid(objParams->objType)) {
+        return DiskLibRefuse(DISKLIB_INVAL,
+                             "DISKLIB-LIB_CREATE   : Invalid object backing type '%u'.\n",
+                             objParams->objType);
+    }
+    return DISKLIB_SUCCESS;
+}
+
+// Filters that encrypt and keys to encrypt with come together.
+DiskLibError ValidateCrypto(const DiskLibCreateParam* param, const void* filters) {
+    const bool filtersEncrypt = DiskLibFilterConfigEncrypts(filters);
+    if ((param->flags & CREATE_NO_FILTERS) != 0 || filtersEncrypt == IsEncrypted(param)) {
+        return DISKLIB_SUCCESS;
+    }
+    return filtersEncrypt ? DiskLibRefuse(DISKLIB_NOKEY,
+                                          "DISKLIB-LIB_CREATE   : Invalid create param: must "
+                                          "specify encryption parameter with "
+                                          "encryption policy.\n")
+                          : DiskLibRefuse(DISKLIB_INVAL,
+                                          "DISKLIB-LIB_CREATE   : Invalid create param: must "
+                                          "specify encryption policy with "
+                                          "encryption parameter.\n");
 }
 
 DiskLibError PrepareRecord(DiskLibCreateParam* param, const char** name, Borrowed* borrowed) {
@@ -362,39 +491,18 @@ DiskLibError PrepareRecord(DiskLibCreateParam* param, const char** name, Borrowe
         param->createType = DISKLIB_CREATE_TWOGB_SPARSE;
         param->singleExtent = true;
     }
-    if (param->createType == DISKLIB_CREATE_MONOLITHIC_FLAT &&
-        param->allocType == DISKLIB_ALLOCATE_NONE) {
-        param->allocType = DISKLIB_ALLOCATE_SCRUBBED;
-    }
     DiskLibCreateParamQuery query = {};
     query.mask = CREATE_PARAM_GET_CAPACITY | CREATE_PARAM_GET_FILE_NAME;
     DiskLib_CreateParamGetOrSet(param, &query);
-    if (query.fileName == nullptr) {
+    if (query.fileName == nullptr || *query.fileName == '\0') {
         return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
     }
     *name = query.fileName;
     error = SettleSectorSizes(param, query.capacity, *name);
-    if (DiskLibOk(error) && param->objParams == nullptr) {
-        error = DiskLib_CreateObjExtParams(*name, param->createType, 0, nullptr, nullptr,
-                                           &param->objParams);
-        borrowed->madeObjParams = DiskLibOk(error);
+    if (DiskLibOk(error)) {
+        error = PrepareObjParams(param, *name, borrowed);
     }
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    // Encrypting through a policy is the I/O filters' work, which don't exist.
-    if (IsEncrypted(param) && (param->flags & CREATE_NO_FILTERS) == 0) {
-        return DiskLibRefuse(
-            DISKLIB_INVAL,
-            "DISKLIB-LIB_CREATE   : Invalid create param: must specify encryption policy "
-            "with encryption parameter.\n");
-    }
-    if (!ObjLib_IsTypeValid(param->objParams->objType)) {
-        return DiskLibRefuse(DISKLIB_INVAL,
-                             "DISKLIB-LIB_CREATE   : Invalid object backing type '%u'.\n",
-                             param->objParams->objType);
-    }
-    return DISKLIB_SUCCESS;
+    return DiskLibOk(error) ? ValidateCrypto(param, borrowed->filters) : error;
 }
 
 }  // namespace
@@ -408,34 +516,34 @@ DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, bool cloneTarget, bool 
     if (param == nullptr) {
         return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CREATE   : Invalid create param.\n");
     }
+    if (param->createType == DISKLIB_CREATE_MONOLITHIC_FLAT &&
+        param->allocType == DISKLIB_ALLOCATE_NONE) {
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Invalid allocation type switched to zeroedthick.");
+        param->allocType = DISKLIB_ALLOCATE_SCRUBBED;
+    }
+    DiskLibDumpCreateParam(param, false);
     Borrowed borrowed(param);
     const char* name = nullptr;
     DiskLibError error = PrepareRecord(param, &name, &borrowed);
     if (!DiskLibOk(error)) {
         return error;
     }
-    DiskLibDumpCreateParam(param, false);
     Facts facts = {};
     error = Build(param, cloneTarget, writeEncoding, encoding, progress, progressData, &facts);
     if (!DiskLibOk(error)) {
         return error;
     }
-    error = PostCreate(param, name, facts);
+    error = PostCreate(param, name, facts, borrowed.filters, progress, progressData);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB_CREATE   : Failed post create processing: %s\n",
-            DiskLib_Err2String(error));
-        const DiskLibError unlinkError =
-            DiskLib_Unlink(name, IsEncrypted(param) ? param->crypto->userRing : nullptr);
-        if (!DiskLibOk(unlinkError)) {
-            Log("DISKLIB-LIB_CREATE   : Failed to unlink after failed post proc: %s.\n",
-                DiskLib_Err2String(unlinkError));
-        }
+        DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed post create processing: %s",
+                    DiskLib_Err2String(error));
+        RemoveDisk(param, name, facts);
         return error;
     }
     const auto latency = std::chrono::duration_cast<std::chrono::microseconds>(
         std::chrono::steady_clock::now() - start);
-    Log("DISKLIB-LIB_CREATE   : Created \"%s\" (type %s, latencyUS %lu).\n", name,
-        DiskLib_CreateTypeStr(param->createType), static_cast<uint64_t>(latency.count()));
+    DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Created \"%s\" (type %s, latencyUS %lu).", name,
+                DiskLib_CreateTypeStr(param->createType), static_cast<uint64_t>(latency.count()));
     return DISKLIB_SUCCESS;
 }
 
@@ -443,8 +551,8 @@ DiskLibError DiskLib_Create(DiskLibCreateParam* param, DiskLibProgressFunc progr
                             void* progressData) {
     const StringEncoding encoding = Unicode_GetCurrentEncoding();
     if (!Unicode_IsEncodingValid(encoding)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Current system encoding not supported.\n", __func__);
-        return DISKLIB_ENCODING;
+        return DiskLibRefuse(DISKLIB_ENCODING,
+                             "DISKLIB-LIB_CREATE   : Current system encoding not supported.\n");
     }
     return DiskLibCreateInt(param, false, true, static_cast<uint32_t>(encoding), progress,
                             progressData);

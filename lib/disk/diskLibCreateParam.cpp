@@ -57,11 +57,14 @@ uint64_t CapacityOf(const DiskLibCreateParam* param) {
     } else if (param->createType == DISKLIB_CREATE_CUSTOM) {
         capacity = 0;
         for (int32_t i = 0; i < param->numExtents; i++) {
-            capacity += param->extents[i].length;
+            const uint64_t length = param->extents[i].length;
+            capacity = length > UINT64_MAX - capacity ? UINT64_MAX : capacity + length;
         }
     }
     return capacity;
 }
+
+constexpr char invalid[] = "*INVALID*";
 
 const char* YesNo(bool value) {
     return value ? "TRUE" : "FALSE";
@@ -71,22 +74,81 @@ const char* OrEmpty(const char* text) {
     return text != nullptr ? text : "";
 }
 
-void DumpExtent(const DiskLibExtentCreateParam& extent) {
-    constexpr const char* access[] = {"*INVALID*", "Read/Write", "Read Only", "No Access"};
-    const uint32_t order = extent.perm == EXTENT_RW ? 1 : extent.perm == EXTENT_RDONLY ? 2 : 3;
-    Log("DISKLIB-LIB_CREATE   : backingFile: %s, perm: %s, hintFile: %s, length: %lu, type: %u\n",
-        OrEmpty(extent.backingFile), access[order], OrEmpty(extent.hintFile), extent.length,
-        extent.extentType);
-    if (extent.extentType == 0) {
-        Log("DISKLIB-LIB_CREATE   : grainSize: %lu, embeddedDescSize: %lu, sparseLegacyType: %s, "
-            "dynamicAllocGT: %s\n",
-            extent.sparse.grainSize, extent.sparse.embeddedDescSize,
-            extent.sparse.sparseLegacyType == SPARSE_KIND_LEGACY ? "LEGACY" : "NEW",
-            YesNo(extent.sparse.dynamicAllocGT));
+#define DUMP(format, ...) Log("DISKLIB-LIB_CREATE   : " format "\n" __VA_OPT__(, ) __VA_ARGS__)
+
+const char* ExtentFamily(uint32_t type) {
+    switch (type) {
+        case EXTENT_SPARSE:
+            return "SPARSE";
+        case EXTENT_FLAT:
+            return "FLAT";
+        case EXTENT_GARN:
+        case EXTENT_GARN_LEGACY:
+        case EXTENT_GARN_SPARSE:
+        case EXTENT_GARN_RDM:
+        case EXTENT_GARN_RAW:
+        case EXTENT_GARN_LEGACY_SPARSE:
+        case EXTENT_GARN_LEGACY_RDM:
+        case EXTENT_SE_SPARSE:
+            return "GARN";
+        default:
+            return invalid;
+    }
+}
+
+void DumpLegacyMagic(const DiskLibLegacyMagic& magic) {
+    DUMP("legacyMagic.isRoot: %s", YesNo(magic.isRoot));
+    DUMP("legacyMagic.generation: %d", magic.generation);
+    DUMP("legacyMagic.driveType: %s", OrEmpty(magic.driveType));
+    DUMP("legacyMagic.virtualHWVersion: %d", magic.virtualHWVersion);
+    DUMP("legacyMagic.toolsVersion: %d", magic.toolsVersion);
+    DUMP("legacyMagic.diskNum: %d", magic.diskNum);
+    DUMP("legacyMagic.numDisks: %d", magic.numDisks);
+    if (magic.isRoot) {
+        DUMP("legacyMagic.totalCylinders: %d", magic.totalCylinders);
+        DUMP("legacyMagic.totalHeads: %d", magic.totalHeads);
+        DUMP("legacyMagic.totalSectors: %d", magic.totalSectors);
     } else {
-        Log("DISKLIB-LIB_CREATE   : allocate: %s, create: %s, backingFileOffset: %lu\n",
-            DiskLibAllocateType2Str(extent.flat.allocateType), YesNo(extent.create),
-            extent.flat.backingFileOffset);
+        DUMP("legacyMagic.parentGeneration: %d", magic.parentGeneration);
+        DUMP("legacyMagic.parentFileName: %s", magic.parentFileName);
+    }
+    DUMP("legacyMagic.totalCapacity: %d", magic.totalCapacity);
+    DUMP("legacyMagic.singleCOWDiskSize: %d", magic.singleCOWDiskSize);
+}
+
+void DumpExtent(const DiskLibExtentCreateParam& extent) {
+    constexpr const char* access[] = {invalid, "Read Only", "Read/Write", "No Access"};
+    constexpr const char* kinds[] = {invalid, "NEW", "LEGACY"};
+    const auto name = [](const auto& names, uint32_t value) {
+        return names[value < std::size(names) ? value : 0];
+    };
+    const char* family = ExtentFamily(extent.extentType);
+    DUMP("DiskLibDumpExtentCreateParam: %p", static_cast<const void*>(&extent));
+    DUMP("----------------------------------");
+    DUMP("backingFile: %s", OrEmpty(extent.backingFile));
+    DUMP("perm: %s", name(access, extent.perm));
+    DUMP("hintFile: %s", OrEmpty(extent.hintFile));
+    DUMP("length: %lu", extent.length);
+    DUMP("type: %s", family);
+    if (extent.extentType == EXTENT_SPARSE) {
+        DUMP("grainSize: %lu", extent.sparse.grainSize);
+        DUMP("embeddedDescSize: %lu", extent.sparse.embeddedDescSize);
+        DUMP("sparseLegacyType: %s", name(kinds, extent.sparse.sparseLegacyType));
+        DUMP("dynamicAllocGT: %s", YesNo(extent.sparse.dynamicAllocGT));
+        if (extent.sparse.legacyMagic == nullptr) {
+            DUMP("legacyMagic: (NULL)");
+        } else {
+            DumpLegacyMagic(*extent.sparse.legacyMagic);
+        }
+    } else if (extent.extentType == EXTENT_FLAT) {
+        DUMP("allocate: %s", DiskLibAllocateType2Str(extent.flat.allocateType));
+        DUMP("create: %s", YesNo(extent.create));
+        DUMP("backingFileOffset: %lu", extent.flat.backingFileOffset);
+    } else if (family != invalid && extent.extentType != EXTENT_GARN_LEGACY) {
+        DUMP("create: %s", YesNo(extent.create));
+        DUMP("allocateOnDemand: %d", extent.flat.allocateType == DISKLIB_ALLOCATE_ON_DEMAND);
+        DUMP("cowGran: %d", extent.flat.cowGran);
+        DUMP("devicePath: '%s'", OrEmpty(extent.flat.devicePath));
     }
 }
 
@@ -109,11 +171,18 @@ std::string TypeInfo(DiskLibCreateParam* param) {
             return std::string("allocate=") + YesNo(param->allocate);
         case DISKLIB_CREATE_FULL_DEVICE:
             return std::string("device='") + OrEmpty(param->devicePath) + "'";
+        case DISKLIB_CREATE_GARN:
+        case DISKLIB_CREATE_GARN_SPARSE:
+        case DISKLIB_CREATE_SE_SPARSE:
+        case DISKLIB_CREATE_BREL_SPARSE:
+            return "cowGran=" + std::to_string(param->cowGran) +
+                   " allocType=" + std::to_string(param->allocType);
+        case DISKLIB_CREATE_GARN_RDM:
+        case DISKLIB_CREATE_GARN_PASSTHROUGH_RDM:
+        case DISKLIB_CREATE_GARN_RAW:
+            return std::string("devicePath='") + OrEmpty(param->devicePath) + "'";
         default:
-            return DiskLib_IsRaw(param->createType)
-                       ? std::string("devicePath='") + OrEmpty(param->devicePath) + "'"
-                       : "cowGran=" + std::to_string(param->cowGran) +
-                             " allocType=" + std::to_string(param->allocType);
+            return "";
     }
 }
 
@@ -134,7 +203,7 @@ DiskLibError ChooseChildType(const DiskLibInfo* parent, const char* child,
     if (HostType_OSIsMlb()) {
         const ObjExtParams* objParams = parent->objParams;
         if (objParams != nullptr &&
-            (objParams->objType == OBJ_TYPE_PLOX || !DiskLib_IsSparse(parent->topCreateType))) {
+            (objParams->objType != OBJ_TYPE_PLOX || !DiskLib_IsSparse(parent->topCreateType))) {
             DiskLibError error =
                 AskCapability(objParams, "nativePossible", child, &param->nativePossible);
             if (DiskLibOk(error)) {
@@ -161,7 +230,7 @@ DiskLibError ChooseChildType(const DiskLibInfo* parent, const char* child,
         return DISKLIB_SUCCESS;
     }
     // One file, if the volume takes it with all of the disk's data.
-    const uint64_t tables = parent->capacity / (defaultGrain * 512) + 1;
+    const uint64_t tables = (parent->capacity + defaultGrain * 512 - 1) / (defaultGrain * 512);
     const bool oneFile =
         !HostType_OSIsMlb() && DiskLib_IsMonolithic(parent->createType) &&
         DiskLibSupportsSize(child, (parent->capacity + tables * 8) * DISKLIB_SECTOR_SIZE, true);
@@ -176,12 +245,14 @@ DiskLibError DiskLib_CreateParamGetOrSet(DiskLibCreateParam* param,
                                          DiskLibCreateParamQuery* query) {
     const DiskLibCreateParamQuery wanted = *query;
     *query = {};
-    if ((param->createType == DISKLIB_CREATE_CUSTOM && param->extents == nullptr) ||
-        (param->createType == DISKLIB_CREATE_PARTITIONED_DEVICE && param->partitions == nullptr)) {
+    if (param->createType == DISKLIB_CREATE_CUSTOM && param->extents == nullptr) {
         Log("DISKLIB-LIB_CREATE   : %s: Invalid extent descriptor\n", __func__);
         return DISKLIB_SUCCESS;
     }
-    const uint32_t fields = FieldsOf(param->createType);
+    uint32_t fields = FieldsOf(param->createType);
+    if (param->createType == DISKLIB_CREATE_PARTITIONED_DEVICE && param->partitions == nullptr) {
+        fields &= ~CREATE_PARAM_GET_CAPACITY;
+    }
     const auto decide = [&](uint32_t set, uint32_t get) {
         const uint32_t bit = (wanted.mask & set) != 0 ? set : wanted.mask & get;
         return bit & fields;
@@ -287,6 +358,10 @@ DiskLibError DiskLibCreateObjExtParamsInt(const char* path, DiskLibCreateType cr
         return DISKLIB_INVAL;
     }
     if (objType == 0 || !ObjLib_IsTypeValid(objType)) {
+        Log("DISKLIB-LIB_CREATE   : CreateObjExtParams: Object backing type %u is invalid. "
+            "Figuring "
+            "out the most suitable backing type...\n",
+            objType);
         const DiskLibError error = DiskLibGetDefaultObjType(path, createType, &objType);
         if (!DiskLibOk(error)) {
             Log("DISKLIB-LIB_CREATE   : %s: failed to determine the object type: %s\n", __func__,

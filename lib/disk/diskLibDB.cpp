@@ -245,6 +245,7 @@ DiskLibError DiskLibDBCopyEntry(DiskLibHandle source, DiskLibHandle destination,
         return error;
     }
     if (text == nullptr) {
+        DISKLIB_LOG(logDetail, "LIB_MISC   ", "The source disk has no DDB entry '%s'.", key);
         return DISKLIB_SUCCESS;
     }
     const Owned<char> value(text);
@@ -400,6 +401,8 @@ DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* 
             return error;
         }
         const Owned<char> value(current);
+        DISKLIB_LOG(logDetail, "LIB_MISC   ", "Found existing DDB entry %s: \"%s\"", key,
+                    current != nullptr ? current : "");
         HashTable* items =
             DiskLibDelimitedStringToHashTable(current != nullptr ? current : "", delimiter, false);
         if (add) {
@@ -419,6 +422,7 @@ DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* 
         }
         return error;
     }
+    DISKLIB_LOG(logDetail, "LIB_MISC   ", "Setting DDB entry to \"%s\"", list.get());
     error = DiskLibDBSet(handle, key, list.get(), true, false);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set DDB entry '%s = %s': %s", key,

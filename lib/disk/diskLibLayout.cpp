@@ -232,7 +232,10 @@ DiskLibError DiskLibLayOutLegacySparse(DiskLibCreateParam* param, bool isRoot,
                                        DiskLibLayout* layout) {
     const bool ide = param->adapterType == DISKLIB_ADAPTER_IDE;
     if (!ide && param->adapterType != DISKLIB_ADAPTER_BUSLOGIC) {
-        Log("DISKLIB-LIB_CREATE   : %s: Invalid adapter type '%u'\n", __func__, param->adapterType);
+        const bool named = param->adapterType > 0 && param->adapterType < DISKLIB_ADAPTER_NONE;
+        const Owned<char> adapter(named ? DiskLibAdapterType2Str(param->adapterType)
+                                        : UtilSafeStrdup0("Invalid"));
+        Log("DISKLIB-LIB_CREATE   : %s: Invalid adapter type '%s'\n", __func__, adapter.get());
         return DISKLIB_INVAL;
     }
     if (param->capacity > (ide ? largestLegacyIde : largestLegacyScsi)) {
@@ -517,6 +520,8 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
             __func__, typeName);
         return DISKLIB_INVAL;
     }
+    const bool newBrelObject = type == DISKLIB_CREATE_BREL_SPARSE &&
+                               (param->flags & (CREATE_NEW_IDENTITY | CREATE_NATIVE_FALLBACK)) != 0;
     uint32_t extentType = EXTENT_GARN;
     bool sparse = false;
     switch (type) {
@@ -554,6 +559,7 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
             extent->objParams->keys = DDBCreate();
         }
         DDBSet(extent->objParams->keys, "obj.backingFileNameHint", "%s", name.get());
+        extent->objParams->backEndWord |= newBrelObject ? 1 : 0;
         if (!DiskLib_IsRaw(type) &&
             !ObjLib_IsCapabilitySupported(extent->objParams->objType, "namespaceFileNeeded")) {
             extent->backingFile = nullptr;
@@ -562,9 +568,12 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
     if (sparse) {
         extent->sparse.grainSize = param->cowGran;
     } else {
-        extent->flat.allocateType = param->allocType != DISKLIB_ALLOCATE_NONE
-                                        ? param->allocType
-                                        : DISKLIB_ALLOCATE_SCRUBBED;
+        extent->flat.allocateType = param->allocType;
+        if (param->allocType == DISKLIB_ALLOCATE_NONE) {
+            Log("DISKLIB-LIB_CREATE   : %s: No allocation given: assuming zeroedthick.\n",
+                __func__);
+            extent->flat.allocateType = DISKLIB_ALLOCATE_SCRUBBED;
+        }
         extent->flat.cowGran = param->cowGran;
         extent->flat.devicePath = param->devicePath;
     }

@@ -97,6 +97,10 @@ DiskLibError BuildList(DiskLibPartitionList* list, PartitionReadFn read, void* c
         list->partitions[i] = found[i];
         list->partitions[i].typeName = UtilSafeStrdup0(found[i].typeName);
     }
+    Log("DEVCREAT: PartitionTables : %d\n", facts.tables->tableCount);
+    for (int32_t i = 0; i < facts.tables->tableCount; i++) {
+        Log("DEVCREAT: At %ld\n", facts.tables->tables[i].firstSector);
+    }
     return DISKLIB_SUCCESS;
 }
 
@@ -256,7 +260,7 @@ DiskLibError DiskLibPartitionedDeviceSanity(DiskLibHandle handle, const ChainInf
     onDisk->facts.capacity = handle->chain->capacity * DISKLIB_SECTOR_SIZE;
     onDisk->facts.sectorSize = DISKLIB_SECTOR_SIZE;
     DiskLibDBGetUint32(handle, "logicalSectorSize", false, &onDisk->facts.sectorSize);
-    if (onDisk->facts.sectorSize < DISKLIB_SECTOR_SIZE) {
+    if (onDisk->facts.sectorSize != DISKLIB_SECTOR_SIZE && onDisk->facts.sectorSize != 4096) {
         return DISKLIB_INVALIDDISK;
     }
     DiskReader reader = {handle, onDisk->facts.sectorSize};

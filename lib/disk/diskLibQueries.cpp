@@ -1,5 +1,5 @@
-// What callers ask about single links of an open chain. A link is named by its offset: 0 is the disk
-// itself, its parents follow.
+// What callers ask about single links of an open chain. A link is named by its offset: 0 is the
+// disk itself, its parents follow.
 #include <cstring>
 
 #include "base/owned.h"
@@ -139,8 +139,8 @@ DiskLibError DiskLib_IsPromoteAllowed(DiskLibHandle handle, int32_t offset, int3
         const char* hint = info->links[index]->nativeParentHint;
         return hint != nullptr && *hint != '\0';
     };
-    *allowed = !isNativeChild(offset) ||
-               (numLinks <= 1 && (offset == 0 || !isNativeChild(offset - 1)));
+    *allowed =
+        !isNativeChild(offset) || (numLinks <= 1 && (offset == 0 || !isNativeChild(offset - 1)));
     return DISKLIB_SUCCESS;
 }
 

@@ -79,6 +79,7 @@ void DiskLibInternal_AddToSpaceReqList(DiskLibSpaceReqList** list, const char* p
         Warning("DISKLIB-LIB_SIZE   : Unable to get file system ID for filename '%s'\n", path);
         return;
     }
+    Log("DISKLIB-LIB_SIZE   : UniqueFileSystemID(%s)=%s\n", path, id.get());
     for (DiskLibSpaceReqList* entry = *list; entry != nullptr; entry = entry->next) {
         if (strcmp(entry->fileSystemID, id.get()) == 0) {
             entry->sectors =

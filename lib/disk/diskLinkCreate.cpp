@@ -302,14 +302,22 @@ DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progr
         if (createdDescriptor) {
             File_UnlinkIfExists(param->fileName);
         }
-        for (int32_t i = 0; i < created; i++) {
-            UnlinkExtent(param->extents[i], basePath.get());
-        }
+        DiskLinkRemoveExtents(param, created);
     }
     for (int32_t i = 0; i < param->numExtents; i++) {  // lent for the time of the call
         param->extents[i].basePath = nullptr;
     }
     return error;
+}
+
+void DiskLinkRemoveExtents(const DiskLibCreateParam* param, int32_t count) {
+    char* directory = nullptr;
+    if (DiskLibOk(DiskLinkGetBasePath(param, &directory))) {
+        const Owned<char> basePath(directory);
+        for (int32_t i = 0; i < count; i++) {
+            UnlinkExtent(param->extents[i], basePath.get());
+        }
+    }
 }
 
 namespace {

@@ -145,6 +145,8 @@ DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
                                          DiskLibSpaceReqList** list, bool* supported);
 DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progress,
                             void* progressData);
+// Deletes the files that creating the first `count` extents of the record has made.
+void DiskLinkRemoveExtents(const DiskLibCreateParam* param, int32_t count);
 // Adds extents. With `growLast` the first request stands for the last extent, at its new length.
 // `growNow`: the capacity is left as it is until the disk is opened again.
 DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int32_t count,
