@@ -100,7 +100,7 @@ DiskLibError DiskLib_GetKeyID(DiskLibHandle handle, uint32_t* keyID);
 DiskLibError DiskLib_GetFragmentation(DiskLibHandle handle, uint32_t* percent);
 DiskLibError DiskLib_GetUnmapInfo(DiskLibHandle handle, DiskLibUnmapInfo* info);
 DiskLibError DiskLib_RefreshDescriptor(DiskLibHandle handle, KeySafeUserRing* cryptoParams);
-DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint);  // 0 to 3
+DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint);
 DiskLibError DiskLib_GetNASNelkSupportStatus(const char* path, bool* offload, bool* clone);
 bool DiskLib_IsDescriptorFile(const char* path);
 const char* DiskLib_TransportPluginGetList(void);

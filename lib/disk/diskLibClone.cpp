@@ -12,7 +12,6 @@
 namespace {
 
 constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID | OPEN_DIRECT;
-constexpr uint32_t longOperationHint = 1;
 
 // What a copied link takes over from its source's database; the first three unless it has them.
 struct LinkKey {
@@ -284,7 +283,7 @@ private:
         if (!DiskLibOk(error)) {
             return Failed(error, "copy DDB");
         }
-        DiskLib_SetPerformanceHint(destination, longOperationHint);
+        DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_LONG_OPERATION);
         progressRecord.from = progressRecord.done;
         progressRecord.to = progressRecord.total;
         error = DiskLibCopyAllocated(source, destination, wholeChain, fresh, DiskLibCloneProgress,
@@ -342,7 +341,7 @@ DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibC
 
 DiskLibError DiskLibCloneDone(DiskLibHandle source, DiskLibHandle destination, uint32_t contentID,
                               DiskLibProgressFunc progress, void* progressData) {
-    DiskLibError error = DiskLib_SetPerformanceHint(destination, 0);
+    DiskLibError error = DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_NORMAL);
     if (DiskLibOk(error)) {
         error = DiskLib_Sync(destination, nullptr, nullptr);
     }

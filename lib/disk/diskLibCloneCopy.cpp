@@ -18,8 +18,6 @@ constexpr uint64_t smallestZeroRun = 128;  // sectors that are worth leaving out
 constexpr uint64_t chunksPerWindow = 0x2000000;
 constexpr uint64_t smallChunk = 33;  // smaller ones are copied together with gaps between them
 constexpr uint64_t largestGap = 4;   // chunks
-constexpr uint32_t sequentialHint = 3;
-constexpr uint32_t normalHint = 2;
 
 struct FreeMemory {
     void operator()(uint8_t* memory) const {
@@ -36,8 +34,8 @@ public:
                                bufferAlignment * bufferAlignment;
         buffer.reset(static_cast<uint8_t*>(aligned_alloc(bufferAlignment, bytes)));
         VERIFY(buffer != nullptr);
-        DiskLib_SetPerformanceHint(source, sequentialHint);
-        DiskLib_SetPerformanceHint(destination, sequentialHint);
+        DiskLib_SetPerformanceHint(source, DISKLIB_HINT_SYNCHRONOUS);
+        DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_SYNCHRONOUS);
         // Zeros are left out in whole grains, so that a grain is written once.
         if (skipZeros &&
             DiskLibOk(DiskLib_GetSectorChunkSize(destination, 0, 1, &destinationChunk))) {
@@ -45,8 +43,8 @@ public:
         }
     }
     ~Copier() {
-        DiskLib_SetPerformanceHint(destination, normalHint);
-        DiskLib_SetPerformanceHint(source, normalHint);
+        DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_ASYNCHRONOUS);
+        DiskLib_SetPerformanceHint(source, DISKLIB_HINT_ASYNCHRONOUS);
     }
     Copier(const Copier&) = delete;
     Copier& operator=(const Copier&) = delete;

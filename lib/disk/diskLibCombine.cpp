@@ -15,12 +15,6 @@ namespace {
 constexpr uint64_t windowChunks = 0x2000000;  // looked at together
 constexpr uint32_t spaceUnit = 0x10000;       // bytes, of the need that an error tells
 
-// How extents are told to behave: as usual, for long operations, asynchronously, synchronously.
-constexpr uint32_t hintNormal = 0;
-constexpr uint32_t hintSequential = 1;
-constexpr uint32_t hintAsynchronous = 2;
-constexpr uint32_t hintSynchronous = 3;
-
 DiskLibError Check(const char* operation, DiskLibHandle handle) {
     if (!DiskLibIsInitialized()) {
         return DISKLIB_NOINIT;
@@ -60,14 +54,14 @@ DiskLibError FinishCollapse(const Collapse& collapse, DiskLibError error) {
 
 DiskLibError RunSync(const Collapse& collapse) {
     DiskLibHandle handle = collapse.handle;
-    DiskLibError error = DiskLib_SetPerformanceHint(handle, hintSequential);
+    DiskLibError error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_LONG_OPERATION);
     if (DiskLibOk(error)) {
-        DiskLib_SetPerformanceHint(handle, hintSynchronous);
+        DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_SYNCHRONOUS);
         error = DiskChainCombine(handle->chain, collapse.firstLink, collapse.numLinks,
                                  collapse.progress, collapse.progressData);
     }
-    const DiskLibError restoreError = DiskLib_SetPerformanceHint(handle, hintNormal);
-    DiskLib_SetPerformanceHint(handle, hintAsynchronous);
+    const DiskLibError restoreError = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_NORMAL);
+    DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_ASYNCHRONOUS);
     return FinishCollapse(collapse, DiskLibOk(error) ? restoreError : error);
 }
 

@@ -197,8 +197,13 @@ DiskLibError DiskLibLayout::Create(DiskLibProgressFunc progress, void* progressD
 
 // --- The create types
 
-DiskLibError DiskLibLayOutSplitSparse(const DiskLibCreateParam* param, DiskLibLayout* layout) {
-    uint64_t size = param->singleExtent ? param->capacity : param->splitSize;
+namespace {
+
+// Extents of one size, as the volume allows when that is 0, and the rest.
+template <typename Fill>
+DiskLibError LayOutPieces(const DiskLibCreateParam* param, uint64_t size, DiskLibLayout* layout,
+                          uint32_t type, char* (*makeName)(const char* path, uint32_t index),
+                          Fill fill) {
     if (size == 0) {
         const DiskLibError error =
             DiskLib_SuggestSplitExtentSize(param->fileName, param->capacity, &size);
@@ -210,13 +215,21 @@ DiskLibError DiskLibLayOutSplitSparse(const DiskLibCreateParam* param, DiskLibLa
     }
     uint32_t index = 0;
     for (uint64_t covered = 0; covered < param->capacity; covered += size) {
-        const Owned<char> name(DiskLibSplitSparseExtentName(param->fileName, index++));
-        DiskLibExtentCreateParam* extent =
-            layout->Add(EXTENT_SPARSE, name.get(), std::min(size, param->capacity - covered));
-        extent->sparse.grainSize = param->grainSize != 0 ? param->grainSize : defaultGrain;
-        extent->sparse.compressAlgorithm = param->compressAlgorithm;
+        const Owned<char> name(makeName(param->fileName, index++));
+        fill(layout->Add(type, name.get(), std::min(size, param->capacity - covered)));
     }
     return DISKLIB_SUCCESS;
+}
+
+}  // namespace
+
+DiskLibError DiskLibLayOutSplitSparse(const DiskLibCreateParam* param, DiskLibLayout* layout) {
+    return LayOutPieces(
+        param, param->singleExtent ? param->capacity : param->splitSize, layout, EXTENT_SPARSE,
+        DiskLibSplitSparseExtentName, [param](DiskLibExtentCreateParam* extent) {
+            extent->sparse.grainSize = param->grainSize != 0 ? param->grainSize : defaultGrain;
+            extent->sparse.compressAlgorithm = param->compressAlgorithm;
+        });
 }
 
 void DiskLibLayOutStreamOptimized(const DiskLibCreateParam* param, DiskLibLayout* layout) {
@@ -290,27 +303,14 @@ void DiskLibLayOutMonoFlat(const DiskLibCreateParam* param, bool cloneTarget,
 
 DiskLibError DiskLibLayOutSplitFlat(const DiskLibCreateParam* param, bool cloneTarget,
                                     DiskLibLayout* layout) {
-    uint64_t size = param->splitSize;
-    if (size == 0) {
-        const DiskLibError error =
-            DiskLib_SuggestSplitExtentSize(param->fileName, param->capacity, &size);
-        if (!DiskLibOk(error)) {
-            Log("DISKLIB-LIB_CREATE   : %s: Failed to get split extent size: %s\n", __func__,
-                DiskLib_Err2String(error));
-            return error;
-        }
-    }
-    uint32_t index = 0;
-    for (uint64_t covered = 0; covered < param->capacity; covered += size) {
-        const Owned<char> name(DiskLibSplitFlatExtentName(param->fileName, index++));
-        DiskLibExtentCreateParam* extent =
-            layout->Add(EXTENT_FLAT, name.get(), std::min(size, param->capacity - covered));
-        extent->create = true;
-        extent->flat.allocateType =
-            param->allocate ? DISKLIB_ALLOCATE_ZEROED : DISKLIB_ALLOCATE_ON_DEMAND;
-        extent->flat.cloneTarget = cloneTarget;
-    }
-    return DISKLIB_SUCCESS;
+    return LayOutPieces(param, param->splitSize, layout, EXTENT_FLAT, DiskLibSplitFlatExtentName,
+                        [&](DiskLibExtentCreateParam* extent) {
+                            extent->create = true;
+                            extent->flat.allocateType = param->allocate
+                                                            ? DISKLIB_ALLOCATE_ZEROED
+                                                            : DISKLIB_ALLOCATE_ON_DEMAND;
+                            extent->flat.cloneTarget = cloneTarget;
+                        });
 }
 
 void DiskLibLayOutFullDevice(const DiskLibCreateParam* param, uint64_t capacity,

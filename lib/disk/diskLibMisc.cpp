@@ -18,7 +18,6 @@
 
 namespace {
 
-constexpr uint32_t highestHint = 3;
 constexpr uint32_t largeSectorSize = 4096;
 
 // Bits of a volume's support for sector sizes.
@@ -154,7 +153,7 @@ DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint) {
     if (!DiskLibOk(error)) {
         return error;
     }
-    if (hint > highestHint) {
+    if (hint > DISKLIB_HINT_SYNCHRONOUS) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid performance hint %d.", hint);
         return DISKLIB_INVAL;
     }
@@ -167,14 +166,14 @@ void DiskLibRestoreDiskPolicyCB(void* data, DiskLibError result) {
     if (context == nullptr) {
         return;
     }
-    const DiskLibError error = DiskLib_SetPerformanceHint(context->handle, 0);
+    const DiskLibError error = DiskLib_SetPerformanceHint(context->handle, DISKLIB_HINT_NORMAL);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to restore normal disk performance hint.");
         if (DiskLibOk(result)) {
             result = error;
         }
     }
-    DiskLib_SetPerformanceHint(context->handle, 2);
+    DiskLib_SetPerformanceHint(context->handle, DISKLIB_HINT_ASYNCHRONOUS);
     if (context->callback != nullptr) {
         context->callback(context->clientData, result);
     }

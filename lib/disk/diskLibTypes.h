@@ -94,6 +94,13 @@ constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_SCRUBBED = 1;
 constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_THIN = 2;
 constexpr DiskLibFileAllocationType DISKLIB_FILE_ALLOCATION_NFS_THIN = 3;
 
+// How an open disk is going to be used, for DiskLib_SetPerformanceHint. The first two say when
+// tables are written, the others whether requests wait for their end where they are made.
+constexpr uint32_t DISKLIB_HINT_NORMAL = 0;
+constexpr uint32_t DISKLIB_HINT_LONG_OPERATION = 1;
+constexpr uint32_t DISKLIB_HINT_ASYNCHRONOUS = 2;
+constexpr uint32_t DISKLIB_HINT_SYNCHRONOUS = 3;
+
 extern "C" {
 
 // Called once for an asynchronous call, on the thread that completes it.

@@ -6,11 +6,6 @@
 
 namespace {
 
-// How extents are told to behave: as usual, for long operations, asynchronously, synchronously.
-constexpr uint32_t hintNormal = 0;
-constexpr uint32_t hintSequential = 1;
-constexpr uint32_t hintSynchronous = 3;
-
 DiskLibError Check(const char* operation, DiskLibHandle handle) {
     if (!DiskLibIsInitialized()) {
         return DISKLIB_NOINIT;
@@ -63,10 +58,10 @@ DiskLibError DiskLib_Shrink(DiskLibHandle handle, DiskLibProgressFunc progress, 
                             const char* alternateDirectory) {
     DiskLibError error = Check(__func__, handle);
     if (DiskLibOk(error)) {
-        error = DiskLib_SetPerformanceHint(handle, hintSequential);
+        error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_LONG_OPERATION);
     }
     if (DiskLibOk(error)) {
-        error = DiskLib_SetPerformanceHint(handle, hintSynchronous);
+        error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_SYNCHRONOUS);
     }
     if (!DiskLibOk(error)) {
         return error;
@@ -101,7 +96,7 @@ DiskLibError DiskLib_Defragment(DiskLibHandle handle, DiskLibProgressFunc progre
                                 void* progressData, const char* alternateDirectory) {
     DiskLibError error = Check(__func__, handle);
     if (DiskLibOk(error)) {
-        error = DiskLib_SetPerformanceHint(handle, hintSequential);
+        error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_LONG_OPERATION);
     }
     if (!DiskLibOk(error)) {
         return error;
@@ -110,7 +105,7 @@ DiskLibError DiskLib_Defragment(DiskLibHandle handle, DiskLibProgressFunc progre
         return DiskChainDefragment(handle->chain, progress, progressData, done, data,
                                    alternateDirectory);
     });
-    const DiskLibError hintError = DiskLib_SetPerformanceHint(handle, hintNormal);
+    const DiskLibError hintError = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_NORMAL);
     return DiskLibOk(error) ? hintError : error;
 }
 

@@ -175,15 +175,15 @@ DiskLibError SetPerformanceHint(Extent* base, uint32_t hint) {
     }
     const DiskLibError error = SparseExtentFlushTableChanges(extent, true);
     switch (hint) {
-        case 0:
+        case DISKLIB_HINT_NORMAL:
             SparseExtentSetWritePolicy(extent, diskLibMiscOptions.sparseHintNormal);
             break;
-        case 1:
+        case DISKLIB_HINT_LONG_OPERATION:
             SparseExtentSetWritePolicy(extent, diskLibMiscOptions.sparseHintSequential);
             break;
-        case 2:
-        case 3:
-            ObjLib_ForceSyncMode(extent->handle, hint == 3);
+        case DISKLIB_HINT_ASYNCHRONOUS:
+        case DISKLIB_HINT_SYNCHRONOUS:
+            ObjLib_ForceSyncMode(extent->handle, hint == DISKLIB_HINT_SYNCHRONOUS);
             break;
         default:
             break;
