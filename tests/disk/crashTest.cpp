@@ -194,10 +194,7 @@ protected:
             model.ExpectEqual(disk);
         }
         ASSERT_DISK_OK(DiskLib_Close(disk));
-        DiskLibCheckResults* results = nullptr;
-        ASSERT_DISK_OK(DiskLib_Check(path.c_str(), keys, &results));
-        EXPECT_FALSE(results->needsRepair);
-        DiskLib_CheckResultsFree(results);
+        ExpectSound(path, keys);
     }
 
     void WriteForEver(const std::string& path, Writes writes, struct Shared* shared);

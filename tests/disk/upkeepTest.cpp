@@ -145,13 +145,6 @@ uint64_t SmallestSize(const DiskModel& model, uint64_t grain) {
     return size;
 }
 
-void ExpectSound(const std::string& path, KeySafeUserRing* keys) {
-    DiskLibCheckResults* results = nullptr;
-    ASSERT_DISK_OK(DiskLib_Check(path.c_str(), keys, &results));
-    EXPECT_FALSE(results->needsRepair);
-    DiskLib_CheckResultsFree(results);
-}
-
 TEST_F(UpkeepTest, KeepsEveryByteAndGivesRoomBack) {
     const struct {
         const char* name;

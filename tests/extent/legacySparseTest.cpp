@@ -35,10 +35,7 @@ TEST_F(LegacySparseTest, KeepsWhatWasWritten) {
             model.ExpectEqual(disk);
             EXPECT_DISK_OK(DiskLib_Close(disk));
         }
-        DiskLibCheckResults* results = nullptr;
-        ASSERT_DISK_OK(DiskLib_Check(path.c_str(), nullptr, &results));
-        EXPECT_FALSE(results->needsRepair);
-        DiskLib_CheckResultsFree(results);
+        ExpectSound(path);
         EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
     }
 }

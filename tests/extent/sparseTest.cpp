@@ -38,15 +38,6 @@ protected:
         EXPECT_DISK_OK(DiskLib_OpenEx(&param, &disk));
         return disk;
     }
-
-    // The disk's own word on its state; repairs it when that is possible.
-    static void ExpectSound(const std::string& path) {
-        DiskLibCheckResults* results = nullptr;
-        ASSERT_DISK_OK(DiskLib_Check(path.c_str(), nullptr, &results));
-        EXPECT_FALSE(results->needsRepair);
-        EXPECT_FALSE(results->unrepairable);
-        DiskLib_CheckResultsFree(results);
-    }
 };
 
 // Several threads write and read parts of one disk that share grains and tables.

@@ -57,6 +57,14 @@ DiskLibHandle DiskTest::Open(const std::string& path, DiskLibOpenFlags flags,
     return disk;
 }
 
+void ExpectSound(const std::string& path, KeySafeUserRing* keys) {
+    DiskLibCheckResults* results = nullptr;
+    ASSERT_DISK_OK(DiskLib_Check(path.c_str(), keys, &results));
+    EXPECT_FALSE(results->needsRepair);
+    EXPECT_FALSE(results->unrepairable);
+    DiskLib_CheckResultsFree(results);
+}
+
 DiskModel::DiskModel(uint64_t sectors, uint32_t seed)
     : data(sectors * DISKLIB_SECTOR_SIZE), random(seed) {}
 

@@ -55,6 +55,9 @@ private:
 #define EXPECT_DISK_OK(expression) EXPECT_EQ((expression), DISKLIB_SUCCESS) << "see the log above"
 #define ASSERT_DISK_OK(expression) ASSERT_EQ((expression), DISKLIB_SUCCESS) << "see the log above"
 
+// The disk's own word on its state: nothing is left to repair.
+void ExpectSound(const std::string& path, KeySafeUserRing* keys = nullptr);
+
 // What a disk should hold, written together with it.
 class DiskModel {
 public:
