@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -431,21 +432,12 @@ class LoopDevice {
 public:
     explicit LoopDevice(const std::string& backing) {
         const int control = open("/dev/loop-control", O_RDWR | O_CLOEXEC);
-        const int number = control >= 0 ? ioctl(control, LOOP_CTL_GET_FREE) : -1;
-        close(control);
-        if (number < 0) {
-            return;
-        }
-        const std::string device = "/dev/loop" + std::to_string(number);
         const int file = open(backing.c_str(), O_RDWR | O_CLOEXEC);
-        descriptor = open(device.c_str(), O_RDWR | O_CLOEXEC);
-        loop_config config = {};
-        config.fd = static_cast<uint32_t>(file);
-        config.info.lo_flags = LO_FLAGS_AUTOCLEAR;  // gone with its last user
-        if (descriptor >= 0 && ioctl(descriptor, LOOP_CONFIGURE, &config) == 0) {
-            path = device;
+        // Somebody else may take the free one first.
+        for (int attempt = 0; attempt < 100 && path.empty() && Take(control, file); attempt++) {
         }
         close(file);
+        close(control);
     }
     ~LoopDevice() {
         close(descriptor);
@@ -456,6 +448,27 @@ public:
     std::string path;  // empty when there is none
 
 private:
+    // Whether another attempt may help.
+    bool Take(int control, int file) {
+        const int number = ioctl(control, LOOP_CTL_GET_FREE);
+        const std::string device = "/dev/loop" + std::to_string(number);
+        descriptor = number >= 0 ? open(device.c_str(), O_RDWR | O_CLOEXEC) : -1;
+        if (descriptor < 0) {
+            return false;
+        }
+        loop_config config = {};
+        config.fd = static_cast<uint32_t>(file);
+        config.info.lo_flags = LO_FLAGS_AUTOCLEAR;  // gone with its last user
+        if (ioctl(descriptor, LOOP_CONFIGURE, &config) == 0) {
+            path = device;
+            return true;
+        }
+        const bool taken = errno == EBUSY;
+        close(descriptor);
+        descriptor = -1;
+        return taken;
+    }
+
     int descriptor = -1;
 };
 
