@@ -1,11 +1,13 @@
 #include "system/msg.h"
 
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 #include <strings.h>
 
 #include <atomic>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/owned.h"
@@ -95,47 +97,49 @@ std::atomic<MXUserRecLock*> lockStorage;
 // Counts the calls of Msg_Exit: what a thread kept from before one is gone.
 std::atomic<uint32_t> generation;
 
-// Kept oldest first, so that appending needs its last link.
+// What a thread has of its own. It has no destructor, so that what runs after ThreadEnd, such as
+// exit handlers of the host, finds it empty but usable.
 struct ThreadState {
-    MsgCallback callback = {};
-    MsgList* pending = nullptr;
-    MsgList** last = &pending;
-    std::string messages;          // what Msg_GetMessages returned
-    std::string messagesAndReset;  // what Msg_GetMessagesAndReset returned
-    uint32_t bornIn = generation;
-
-    ~ThreadState() {
-        MsgList_Free(pending);
-    }
+    MsgCallback callback;
+    MsgList* pending;        // oldest first
+    MsgList* newest;         // the last of them
+    char* messages;          // what Msg_GetMessages returned
+    char* messagesAndReset;  // what Msg_GetMessagesAndReset returned
+    uint32_t bornIn;
 
     void Clear() {
-        MsgList_Free(Take());
-        callback = {};
-        messages.clear();
-        messagesAndReset.clear();
+        MsgList_Free(pending);
+        free(messages);
+        free(messagesAndReset);
+        *this = {};
         bornIn = generation;
     }
 
     MsgList* Take() {
-        MsgList* list = pending;
-        pending = nullptr;
-        last = &pending;
-        return list;
+        return std::exchange(pending, nullptr);
     }
 
     MsgList* Add(MsgList* message) {
-        *last = message;
-        last = &message->next;
+        (pending == nullptr ? pending : newest->next) = message;
+        newest = message;
         return message;
     }
 };
 
-ThreadState& Thread() {
-    static thread_local ThreadState thread;
-    if (thread.bornIn != generation) {
-        thread.Clear();
+constinit thread_local ThreadState threadState = {};
+
+struct ThreadEnd {
+    ~ThreadEnd() {
+        threadState.Clear();
     }
-    return thread;
+};
+
+ThreadState& Thread() {
+    static thread_local const ThreadEnd end;
+    if (threadState.bornIn != generation) {
+        threadState.Clear();
+    }
+    return threadState;
 }
 
 // The process's callbacks, with those that the thread has of its own in their place.
@@ -374,15 +378,16 @@ void Msg_LogAndReset(void) {
 
 const char* Msg_GetMessages(void) {
     ThreadState& thread = Thread();
-    thread.messages = Owned<char>(Msg_LocalizeList(thread.pending)).get();
-    return thread.messages.c_str();
+    free(thread.messages);
+    return thread.messages = Msg_LocalizeList(thread.pending);
 }
 
 const char* Msg_GetMessagesAndReset(void) {
     ThreadState& thread = Thread();
-    thread.messagesAndReset = Owned<char>(Msg_LocalizeList(thread.pending)).get();
+    free(thread.messagesAndReset);
+    thread.messagesAndReset = Msg_LocalizeList(thread.pending);
     MsgList_Free(thread.Take());
-    return thread.messagesAndReset.c_str();
+    return thread.messagesAndReset;
 }
 
 void Msg_Post(MsgSeverity severity, const char* idFormat, ...) {

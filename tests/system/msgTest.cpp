@@ -87,6 +87,21 @@ TEST_F(MsgTest, PostTellsAllPendingMessagesOfTheThread) {
     EXPECT_FALSE(Msg_Present());
 }
 
+TEST_F(MsgTest, AThreadMayStillReportWhileItEnds) {
+    struct Last {
+        ~Last() {
+            Msg_Append("@&!*@*@(msg.last)Last");
+            std::thread([] { Msg_Append("@&!*@*@(msg.other)Other"); }).join();
+            Msg_Post(MSG_ERROR, "@&!*@*@(msg.end)End");
+        }
+    };
+    std::thread([] {
+        static thread_local const Last last;
+        Msg_Append("@&!*@*@(msg.first)First");
+    }).join();
+    EXPECT_EQ(told, std::vector<std::string>{"3 msg.end: Last\nEnd\n"});
+}
+
 TEST_F(MsgTest, SettingsAnswerAndSilence) {
     Preference_SetFromString("answer.msg.known=_yes", true);
     EXPECT_EQ(Msg_Question(Msg_YesNoButtons, 1, "@&!*@*@(msg.known)Well?"), 0U);
