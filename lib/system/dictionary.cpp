@@ -123,7 +123,12 @@ bool Convert(const DictionaryEntry& entry, const char* text, DictValueType type,
             return !error;
         case DICT_LONG: {
             errno = 0;
-            const int64_t number = strtoll(source, &end, 0);
+            int64_t number = strtoll(source, &end, 0);
+            if (errno == ERANGE) {
+                // A negative number may have been written as an unsigned one of 64 bits.
+                errno = 0;
+                number = static_cast<int64_t>(strtoull(source, &end, 0));
+            }
             // Unsigned 32-bit values are taken too and keep their bits.
             if (errno == ERANGE || number < INT32_MIN || number > int64_t{UINT32_MAX}) {
                 MsgList_Append(messages,
@@ -187,6 +192,7 @@ void Replace(DictionaryEntry* entry, DictValueType type, DictionaryCell value) {
     entry->type = type;
     entry->value = value;
     entry->raw = false;
+    entry->standsIn = false;
 }
 
 DictionaryCell CopyCell(DictValueType type, DictionaryCell value) {
@@ -204,15 +210,21 @@ void Narrow(DictionaryEntry* entry, DictValueType type, DictionaryCell fallback,
         return;
     }
     DictionaryCell value;
-    if (!Convert(*entry, entry->value.text, type, fallback, &value, messages)) {
-        value = fallback;
-    }
-    Replace(entry, type, value);
+    const bool fits = Convert(*entry, entry->value.text, type, fallback, &value, messages);
+    Replace(entry, type, fits ? value : fallback);
+    entry->standsIn = !fits;
 }
 
 // Gives the entry a new value, which is copied, unless it has it already.
 void DictionaryModifyEntry(Dictionary* dict, DictionaryEntry* entry, DictValueType type,
                            DictionaryCell value, MsgList** messages) {
+    if (type == DICT_ANY && entry->isDefault) {
+        // What a default was read as says nothing about the setting that takes its place.
+        entry->isDefault = false;
+        Replace(entry, type, CopyCell(type, value));
+        DictionaryMarkModified(dict, entry);
+        return;
+    }
     if (type == DICT_ANY && entry->type != DICT_ANY) {
         if (entry->type != DICT_STRING &&
             !Convert(*entry, value.text, entry->type, entry->value, &value, messages)) {
@@ -227,7 +239,7 @@ void DictionaryModifyEntry(Dictionary* dict, DictionaryEntry* entry, DictValueTy
         }
     }
     entry->isDefault = false;
-    if (entry->type == type && Equal(type, entry->value, value)) {
+    if (entry->type == type && !entry->standsIn && Equal(type, entry->value, value)) {
         return;
     }
     Replace(entry, type, CopyCell(type, value));
@@ -390,10 +402,14 @@ const void* Dictionary_GetEx(Dictionary* dict, const void* defaultValue, DictVal
             Narrow(entry, type, fallback, messages);
         }
         // A number is never handed out as the address of a text, nor the other way round.
-        if (entry->isText() == IsTextType(type)) {
-            return &entry->value;
+        if (entry->isText() != IsTextType(type)) {
+            return defaultValue == nullptr ? &empty : defaultValue;
         }
-        return defaultValue == nullptr ? &empty : defaultValue;
+        // The first byte of another number needn't be a valid truth value.
+        if (type == DICT_BOOL && entry->type != DICT_BOOL) {
+            return entry->value.int64 != 0 ? &yes : &empty;
+        }
+        return &entry->value;
     }
 
     if (IsTextType(type) ? fallback.text == nullptr : Equal(type, fallback, empty)) {

@@ -453,6 +453,15 @@ Marshalled DictionaryMarshalEntry(Dictionary* dict, DictionaryEntry* entry, Wipe
         return Marshalled::done;
     }
 
+    // A load stops at such a name and would miss all that follows it.
+    if (!IsASCII(entry->name.get())) {
+        MsgList_Append(messages,
+                       "@&!*@*@(msg.dictionary.nameNotASCIINoFile)Variable \"%s\" is not valid "
+                       "ASCII.\n",
+                       Escaped(entry->name.get()).get());
+        return Marshalled::failed;
+    }
+
     char number[dictionaryNumberSize];
     DictionaryText converted;
     const char* text;
@@ -464,8 +473,10 @@ Marshalled DictionaryMarshalEntry(Dictionary* dict, DictionaryEntry* entry, Wipe
     }
     if (text == nullptr) {
         text = "";
-    } else if (entry->isText() && *text != '\0' && dict->encoding != STRING_ENCODING_UTF8) {
-        converted.reset(static_cast<char*>(Unicode_GetAllocBytes(text, dict->encoding)));
+    } else if (entry->isText() && *text != '\0') {
+        if (Unicode_IsBufferValid(text, -1, STRING_ENCODING_UTF8)) {
+            converted.reset(Unicode_GetAllocBytes(text, dict->encoding));
+        }
         if (converted == nullptr) {
             MsgList_Append(messages,
                            "@&!*@*@(msg.dictionary.badEncodedOutput)Value \"%s\" for variable "

@@ -44,7 +44,8 @@ struct DictionaryEntry {
     bool written = false;
     bool isDefault = false;  // remembered from a read, not a setting
     bool secure = false;
-    bool raw = false;  // still in the bytes of the file, whose encoding isn't known yet
+    bool raw = false;       // still in the bytes of the file, whose encoding isn't known yet
+    bool standsIn = false;  // a default in place of a text of the file that doesn't fit the type
     std::list<DictionaryLine>::iterator line;
     bool hasLine = false;
     DictionaryText marshalled;  // the line of an entry that has none in the file

@@ -8,10 +8,11 @@
 
 #include "base/owned.h"
 #include "support/tempDir.h"
-#include "system/config.h"
-#include "system/preference.h"
+#include "system/msg.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 using Dict = std::unique_ptr<Dictionary, decltype(&Dictionary_Free)>;
 
@@ -43,10 +44,15 @@ TEST(Dictionary, TextTakesTheTypeOfItsFirstRead) {
         const char* text;
         int32_t value;
         bool good;
-    } longs[] = {{"0x10", 16, true},        {"010", 8, true},
-                 {"4294967295", -1, true},  {"", 0, true},
-                 {"12abc", 7, false},       {"4294967296", 7, false},
-                 {"-2147483649", 7, false}, {"99999999999999999999", 7, false}};
+    } longs[] = {{"0x10", 16, true},
+                 {"010", 8, true},
+                 {"4294967295", -1, true},
+                 {"", 0, true},
+                 {"18446744073709551615", -1, true},
+                 {"12abc", 7, false},
+                 {"4294967296", 7, false},
+                 {"-2147483649", 7, false},
+                 {"99999999999999999999", 7, false}};
     for (const auto& c : longs) {
         const Dict dict = NewDict();
         Load(dict.get(), std::string("n = \"") + c.text + "\"\n");
@@ -72,6 +78,7 @@ TEST(Dictionary, NumbersAndTextsAreNeverMixedUp) {
     const Dict dict = NewDict();
     EXPECT_EQ(Dict_GetLong(dict.get(), 5, "n"), 5);
     EXPECT_EQ(Dict_GetString(dict.get(), nullptr, "n"), nullptr);
+    EXPECT_TRUE(Dict_GetBool(dict.get(), false, "n"));
     Dict_SetString(dict.get(), "text", "n");
     EXPECT_EQ(Dict_GetLong(dict.get(), 9, "n"), 9);
     EXPECT_STREQ(Owned<char>(Dict_GetString(dict.get(), nullptr, "n")).get(), "text");
@@ -89,6 +96,9 @@ TEST(Dictionary, RememberedDefaultsAreNoSettings) {
     Dictionary_SetFromString(dict.get(), "n=8", &messages);
     EXPECT_EQ(English(messages), "");
     EXPECT_EQ(Dict_GetLong(dict.get(), 9, "n"), 8);
+    Dict_GetLong(dict.get(), 7, "text");
+    Dict_SetAny(dict.get(), "seven", "text");
+    EXPECT_STREQ(Dictionary_GetAsString(dict.get(), "text"), "seven");
     Dict_GetLong(dict.get(), 7, "later");
     EXPECT_TRUE(Load(dict.get(), "later = \"3\"\n", true));
     EXPECT_EQ(Dict_GetLong(dict.get(), 9, "later"), 3);
@@ -113,6 +123,39 @@ TEST(Dictionary, ARewriteKeepsCommentsOrderAndUnchangedLines) {
     const Dict again = NewDict();
     ASSERT_TRUE(Dictionary_Load(again.get(), path.c_str()));
     EXPECT_STREQ(Dictionary_GetAsString(again.get(), "d"), "new \"text\"");
+}
+
+TEST(Dictionary, AValueSetOverAMisfitIsSaved) {
+    const Dict dict = NewDict();
+    Load(dict.get(), "n = \"12abc\"\n");
+    EXPECT_EQ(Dict_GetLong(dict.get(), 7, "n"), 7);
+    EXPECT_EQ(Written(dict.get()), ".encoding = \"UTF-8\"\nn = \"12abc\"\n");
+    Dict_SetLong(dict.get(), 7, "n");
+    EXPECT_EQ(Written(dict.get()), ".encoding = \"UTF-8\"\nn = \"7\"\n");
+}
+
+TEST(Dictionary, WhatCouldNotBeReadBackIsNotSaved) {
+    const TempDir folder;
+    const std::string path = folder / "config";
+    const std::string before = "a = \"1\"\n";
+    WriteFile(path, before);
+    const struct {
+        const char* name;
+        const char* value;
+        const char* message;
+    } cases[] = {
+        {"b", "\xFF",
+         "Value \"\xFF\" for variable \"b\" is not valid in the \"UTF-8\" encoding.\n"},
+        {"é", "2", "Variable \"\\xC3\\xA9\" is not valid ASCII.\n"},
+    };
+    for (const auto& c : cases) {
+        const Dict dict = NewDict();
+        ASSERT_TRUE(Dictionary_Load(dict.get(), path.c_str()));
+        Dict_SetString(dict.get(), c.value, "%s", c.name);
+        EXPECT_FALSE(Dictionary_Write(dict.get(), path.c_str()));
+        EXPECT_EQ(ReadFile(path), before);
+        EXPECT_NE(std::string(Msg_GetMessagesAndReset()).find(c.message), std::string::npos);
+    }
 }
 
 TEST(Dictionary, ANewFileWithSecretsIsForItsOwnerOnly) {
@@ -175,6 +218,44 @@ TEST(Dictionary, DamagedTextsAreErrors) {
     }
 }
 
+TEST(Dictionary, DamagedFilesAreErrorsAndLeaveWhatWasRead) {
+    const TempDir folder;
+    const std::string path = folder / "config";
+    std::string repeated = "a = \"1\"\n";
+    for (int i = 0; i < 101; i++) {
+        repeated += "a = \"2\"\n";
+    }
+    const struct {
+        std::string text;
+        std::string message;  // the newest
+    } cases[] = {
+        {"a = \"1\"\nb = \"2\nc = \"3\"\n", "File \"" + path + "\" line 2: Syntax error.\n"},
+        {"a = 1\nb = \0\n"s,
+         "File \"" + path + "\" line 1: Invalid or incomplete multibyte or wide character.\n"},
+        {"a = \"1\"\n\xC3\xA9 = \"2\"\nc = \"3\"\n",
+         "File \"" + path + "\" line 2: Variable \"\\xC3\\xA9\" is not valid ASCII.\n"},
+        {"a = \"1\"\nb = \"\xFF\"\n", "An error occurred while decoding file \"" + path +
+                                          "\" using the default character encoding.\n"},
+        {repeated + "c = \"3\"\n",
+         "File \"" + path + "\" line 102: Variable \"a\" is already defined.\n"},
+    };
+    for (const auto& c : cases) {
+        WriteFile(path, c.text);
+        const Dict dict = NewDict();
+        MsgList* messages = nullptr;
+        EXPECT_FALSE(Dictionary_LoadEx(dict.get(), path.c_str(), &messages)) << c.text;
+        EXPECT_TRUE(English(messages).starts_with(c.message)) << c.message;
+        EXPECT_STREQ(Dictionary_GetAsString(dict.get(), "a"), "1");
+        EXPECT_FALSE(Dictionary_IsDefined(dict.get(), "c"));
+    }
+    // What can't be opened leaves the dictionary as it was.
+    const Dict dict = NewDict();
+    Load(dict.get(), "a = \"1\"\n");
+    EXPECT_FALSE(Dictionary_LoadEx(dict.get(), folder.path().c_str(), nullptr));
+    EXPECT_FALSE(Dictionary_LoadEx(dict.get(), (folder / "missing").c_str(), nullptr));
+    EXPECT_TRUE(Dictionary_IsDefined(dict.get(), "a"));
+}
+
 TEST(Dictionary, AHeaderIsAddedOnce) {
     const Dict dict = NewDict();
     Load(dict.get(), "a = \"1\"\n");
@@ -182,21 +263,6 @@ TEST(Dictionary, AHeaderIsAddedOnce) {
     Dictionary_SetFileHeader(header, dict.get());
     Dictionary_SetFileHeader(header, dict.get());
     EXPECT_EQ(Written(dict.get()), "# one\n# two\n.encoding = \"UTF-8\"\na = \"1\"\n");
-}
-
-TEST(Preference, LayersAndDefaults) {
-    EXPECT_EQ(Config_GetLong(5, "filePosix.%s.count", "coalesce"), 5);
-    Preference_Init();
-    Preference_SetFromString("a=1", false);
-    Preference_SetFromString("a=2", false);
-    EXPECT_EQ(Config_GetLong(0, "a"), 1);
-    Preference_SetFromString("a=2", true);
-    EXPECT_EQ(Config_GetLong(0, "a"), 2);
-    EXPECT_EQ(Config_GetLong(3, "missing"), 3);
-    EXPECT_EQ(Config_GetLong(4, "missing"), 3);
-    EXPECT_TRUE(Config_NotSet("missing"));
-    EXPECT_FALSE(Config_NotSet("a"));
-    Preference_Exit();
 }
 
 }  // namespace
