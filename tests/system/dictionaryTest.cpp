@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/owned.h"
+#include "io/fileIO.h"
 #include "support/tempDir.h"
 #include "system/msg.h"
 
@@ -123,6 +124,38 @@ TEST(Dictionary, ARewriteKeepsCommentsOrderAndUnchangedLines) {
     const Dict again = NewDict();
     ASSERT_TRUE(Dictionary_Load(again.get(), path.c_str()));
     EXPECT_STREQ(Dictionary_GetAsString(again.get(), "d"), "new \"text\"");
+}
+
+TEST(Dictionary, AnOpenFileIsReadAndReplaced) {
+    const TempDir folder;
+    const std::string path = folder / "config";
+    const std::string before = "# one\na = \"1\"\n\nb = \"2\"\n";
+    const std::string after = "# one\n.encoding = \"UTF-8\"\na = \"5\"\n\nb = \"2\"\n";
+    for (const bool ownTemp : {false, true}) {
+        WriteFile(path, before);
+        FileIODescriptor file;
+        FileIODescriptor temp;
+        FileIO_Invalidate(&file);
+        FileIO_Invalidate(&temp);
+        const uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
+        ASSERT_EQ(FileIO_Open(&file, path.c_str(), access, FILEIO_OPEN), FILEIO_SUCCESS);
+        if (ownTemp) {
+            ASSERT_EQ(FileIO_Open(&temp, (folder / "temp").c_str(), access, FILEIO_OPEN_CREATE),
+                      FILEIO_SUCCESS);
+        }
+        const Dict dict = NewDict();
+        ASSERT_TRUE(Dictionary_LoadFile(dict.get(), &file, nullptr));
+        Dict_SetLong(dict.get(), 5, "a");
+        ASSERT_TRUE(Dictionary_WriteFile(dict.get(), &file, ownTemp ? &temp : nullptr, nullptr));
+        EXPECT_EQ(ReadFile(path), after);
+        // The descriptor is that of the new file.
+        ASSERT_TRUE(Dictionary_LoadFile(dict.get(), &file, nullptr));
+        EXPECT_EQ(Dict_GetLong(dict.get(), 0, "a"), 5);
+        FileIO_Close(&file);
+        if (FileIO_IsValid(&temp)) {
+            FileIO_Close(&temp);
+        }
+    }
 }
 
 TEST(Dictionary, AValueSetOverAMisfitIsSaved) {
