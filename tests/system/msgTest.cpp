@@ -155,6 +155,23 @@ TEST_F(MsgTest, AHostileCatalogueFallsBackToEnglish) {
     EXPECT_STREQ(Msg_GetMessagesAndReset(), "long\n50% done\n");
 }
 
+TEST_F(MsgTest, ADamagedCatalogueKeepsTheOneInUse) {
+    Translate("msg.a = \"un\"\n");
+    const std::string more = mFolder / "messages/xx/more.vmsg";
+    const auto text = [](const char* idText) {
+        return std::string(Owned<char>(Msg_GetString(idText)).get());
+    };
+    WriteFile(more, "msg.b = \"deux\"\nno definition\n");
+    Msg_SetLocaleEx("xx", "more", mFolder.path().c_str());
+    EXPECT_EQ(text("@&!*@*@(msg.a)one"), "un");
+    EXPECT_EQ(text("@&!*@*@(msg.b)two"), "two");
+    EXPECT_FALSE(Msg_LoadMessageFile("xx", more.c_str()));
+
+    WriteFile(more, "msg.c = \"trois\"\n");
+    EXPECT_TRUE(Msg_LoadMessageFile("xx", more.c_str()));
+    EXPECT_EQ(text("@&!*@*@(msg.a)one") + text("@&!*@*@(msg.c)three"), "untrois");
+}
+
 TEST_F(MsgTest, SizesInBytes) {
     const struct {
         uint64_t size;
