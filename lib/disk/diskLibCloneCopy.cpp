@@ -29,18 +29,19 @@ class Copier {
 public:
     Copier(DiskLibHandle from, DiskLibHandle to, bool withoutZeros)
         : source(from), destination(to), skipZeros(withoutZeros) {
+        uint64_t grain = 0;
+        if (DiskLibOk(DiskLib_GetSectorChunkSize(destination, 0, 1, &grain))) {
+            destinationChunk = std::max(grain, smallestZeroRun);
+        }
+        // Whole grains, so that each is written once: a compressed one can't be written again.
         pieceSectors = static_cast<uint64_t>(std::max(diskLibMiscOptions.copyChunkSectors, 1));
+        pieceSectors = (pieceSectors + destinationChunk - 1) / destinationChunk * destinationChunk;
         const uint64_t bytes = (pieceSectors * DISKLIB_SECTOR_SIZE + bufferAlignment - 1) /
                                bufferAlignment * bufferAlignment;
         buffer.reset(static_cast<uint8_t*>(aligned_alloc(bufferAlignment, bytes)));
         VERIFY(buffer != nullptr);
         DiskLib_SetPerformanceHint(source, DISKLIB_HINT_SYNCHRONOUS);
         DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_SYNCHRONOUS);
-        // Zeros are left out in whole grains, so that a grain is written once.
-        if (skipZeros &&
-            DiskLibOk(DiskLib_GetSectorChunkSize(destination, 0, 1, &destinationChunk))) {
-            destinationChunk = std::max(destinationChunk, smallestZeroRun);
-        }
     }
     ~Copier() {
         DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_ASYNCHRONOUS);
@@ -104,7 +105,7 @@ private:
     DiskLibHandle source;
     DiskLibHandle destination;
     bool skipZeros;
-    uint64_t destinationChunk = smallestZeroRun;
+    uint64_t destinationChunk = smallestZeroRun;  // zeros are left out in such units
     uint64_t pieceSectors;
     std::unique_ptr<uint8_t, FreeMemory> buffer;
 };
@@ -204,10 +205,15 @@ DiskLibError DiskLibCopyAllocated(DiskLibHandle source, DiskLibHandle destinatio
         error = DiskLib_GetAllocatedChunks(source, 0, wholeChain ? 0 : 1, chunk, window, 0, nullptr,
                                            nullptr, &numBits, &record);
         const OwnedBitVector bits(record);
+        if (!DiskLibOk(error)) {  // not known: all of the rest may be
+            return copier.Copy({window, capacity - window, window},
+                               [&](uint64_t done) { return report(window + done); });
+        }
         uint64_t first = 0;
         uint64_t count = 0;
-        for (uint64_t next = 0; DiskLibOk(error) && NextRun(bits.get(), numBits, next,
-                                                            chunk < smallChunk, &first, &count);
+        for (uint64_t next = 0;
+             DiskLibOk(error) &&
+             NextRun(bits.get(), numBits, next, wholeChain && chunk < smallChunk, &first, &count);
              next = first + count) {
             const uint64_t start = window + first * chunk;
             const uint64_t length = std::min(count * chunk, capacity - start);

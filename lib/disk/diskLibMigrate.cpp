@@ -11,6 +11,7 @@
 #include "disk/diskChainInt.h"
 #include "disk/diskLibLayoutInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLibRenameInt.h"
 #include "io/file.h"
 #include "object/keySafeUserRing.h"
 
@@ -26,6 +27,7 @@ namespace {
 
 constexpr uint32_t ownIdentity = 0x2;  // for DiskLib_DBCopyIgnoreKey: the disk keeps its UUID
 constexpr uint64_t defaultGrain = 128;
+constexpr char asideSuffix[] = "-convertold";  // the old disk while the new one takes its place
 
 DiskLibError Failed(DiskLibError error, const char* path, const char* what) {
     Log("DISKLIB-MIGRATE   : \"%s\" : failed to convert (%d) %s.\n", path, error, what);
@@ -155,8 +157,12 @@ DiskLibError Convert(DiskLibHandle source, const DiskLibInfo* info,
     }
     const DiskLink* link = source->chain->links;
     const bool child = link->descriptor->parentCID != DISKLIB_NO_PARENT;
-    error = child ? DiskLib_CloneChild(source, param, progress, progressData)
-                  : DiskLib_Clone(source, param, progress, progressData);
+    if ((param->flags & CREATE_CHANGE_CONFIG) == 0) {
+        error = DiskLibCopyKeepingKeys(source, param, sourceRing, false, progress, progressData);
+    } else {
+        error = child ? DiskLib_CloneChild(source, param, progress, progressData)
+                      : DiskLib_Clone(source, param, progress, progressData);
+    }
     if (!DiskLibOk(error)) {
         return Failed(error, path, "Clone failed");
     }
@@ -177,10 +183,29 @@ DiskLibError Convert(DiskLibHandle source, const DiskLibInfo* info,
     return DISKLIB_SUCCESS;
 }
 
+// A conversion that was killed before it had deleted the old disk leaves that. It may have had
+// another key.
+bool RemoveLeftover(const DiskLibConvertContext* context, const std::string& path) {
+    return DiskLibOk(DiskLib_Unlink(path.c_str(), context->sourceRing.get())) ||
+           DiskLibOk(DiskLib_Unlink(path.c_str(), context->copyRing.get()));
+}
+
+// Gives the old disk its name back if a conversion was killed before the new one had it.
+void TakeBack(const char* path, KeySafeUserRing* ring) {
+    const std::string aside = std::string(path) + asideSuffix;
+    if (!File_Exists(path) && File_Exists(aside.c_str())) {
+        Log("DISKLIB-MIGRATE   : Convert: '%s' is still '%s'. Renaming.\n", path, aside.c_str());
+        DiskLib_Rename(aside.c_str(), path, ring);
+    }
+}
+
 // Puts the copy into the source's place. Until it is there the source is somewhere.
 DiskLibError Replace(const DiskLibConvertContext* context) {
     const char* source = context->source.c_str();
-    const std::string aside = context->source + "-convertold";
+    std::string aside = context->source + asideSuffix;
+    while (File_Exists(aside.c_str()) && !RemoveLeftover(context, aside)) {
+        aside += asideSuffix;
+    }
     DiskLibError error = DiskLib_Rename(source, aside.c_str(), context->sourceRing.get());
     const bool movable = error != DISKLIB_NOTSUPPORTED;
     if (!movable) {  // an old type, which has to go first
@@ -328,6 +353,7 @@ DiskLibError DiskLib_ConvertStart(const char* path, KeySafeUserRing* ring,
         return DISKLIB_INVAL;
     }
     *result = nullptr;
+    TakeBack(path, ring);
     DiskLibHandle source = nullptr;
     DiskLibInfo* record = nullptr;
     DiskLibError error =

@@ -20,27 +20,6 @@ struct CryptoParamDeleter {
     }
 };
 
-DiskLibError Copy(DiskLibHandle source, DiskLibCreateParam* param, KeySafeUserRing* cryptoParams,
-                  bool grow, DiskLibProgressFunc progress, void* progressData) {
-    const bool wholeChain = source->chain->links->parent == nullptr;
-    const auto copy = [&] {
-        return DiskLibCloneGrow(source, nullptr, param, progress, progressData, grow, wholeChain,
-                                0);
-    };
-    const DiskLibError error = copy();
-    if (DiskLibErrorCode(error) != DISKLIB_NOKEY || cryptoParams == nullptr) {
-        return error;
-    }
-    // Who may open the disk can't be told from its key safe alone. Whoever moves it may.
-    const std::unique_ptr<DiskLibCryptoCreateParam, CryptoParamDeleter> crypto(
-        DiskLibCryptoCreateParam_Create(1));
-    DiskLibCryptoCreateParam_SetUserRing(crypto.get(), cryptoParams);
-    param->crypto = crypto.get();
-    param->flags |= CREATE_CHANGE_CONFIG | CREATE_NO_FILTERS;
-    const DiskLibError cryptoError = DiskLibCreateChildOrCloneCrypto(source, param);
-    return DiskLibOk(cryptoError) ? copy() : cryptoError;
-}
-
 // A child keeps the name of its parent as it is, wherever it goes: chains move link by link.
 DiskLibError KeepParentName(DiskLibHandle source, const char* destination,
                             KeySafeUserRing* cryptoParams) {
@@ -75,6 +54,30 @@ DiskLibError SetAside(DiskLibHandle handle, std::string* path) {
 
 }  // namespace
 
+DiskLibError DiskLibCopyKeepingKeys(DiskLibHandle source, DiskLibCreateParam* param,
+                                    KeySafeUserRing* cryptoParams, bool grow,
+                                    DiskLibProgressFunc progress, void* progressData) {
+    const bool wholeChain = source->chain->links->parent == nullptr;
+    const auto copy = [&] {
+        return DiskLibCloneGrow(source, nullptr, param, progress, progressData, grow, wholeChain,
+                                0);
+    };
+    const DiskLibError error = copy();
+    if (DiskLibErrorCode(error) != DISKLIB_NOKEY || cryptoParams == nullptr) {
+        return error;
+    }
+    // Who may open the disk can't be told from its key safe alone. Whoever moves it may.
+    const std::unique_ptr<DiskLibCryptoCreateParam, CryptoParamDeleter> crypto(
+        DiskLibCryptoCreateParam_Create(1));
+    DiskLibCryptoCreateParam_SetUserRing(crypto.get(), cryptoParams);
+    param->crypto = crypto.get();
+    param->flags |= CREATE_CHANGE_CONFIG | CREATE_NO_FILTERS;
+    const DiskLibError cryptoError = DiskLibCreateChildOrCloneCrypto(source, param);
+    const DiskLibError result = DiskLibOk(cryptoError) ? copy() : cryptoError;
+    param->crypto = nullptr;
+    return result;
+}
+
 DiskLibError DiskLibMakeReplacement(DiskLibHandle source, const char* destination,
                                     uint64_t capacity, KeySafeUserRing* cryptoParams,
                                     DiskLibProgressFunc progress, void* progressData) {
@@ -101,7 +104,8 @@ DiskLibError DiskLibMakeReplacement(DiskLibHandle source, const char* destinatio
     if (capacity != 0) {
         param.capacity = capacity;
     }
-    return Copy(source, &param, cryptoParams, capacity != 0, progress, progressData);
+    return DiskLibCopyKeepingKeys(source, &param, cryptoParams, capacity != 0, progress,
+                                  progressData);
 }
 
 DiskLibError DiskLibMoveByCopy(const char* source, const char* destination,

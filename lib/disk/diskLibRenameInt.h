@@ -23,6 +23,11 @@ DiskLibError DiskLibRenameFileSet(const DiskLibFilePairs& files);
 // one is whole.
 DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination, bool replace);
 
+// Copies the disk, or its top link when it has parents, into a new one that those can open who could
+// open the source. `cryptoParams` opened it. The record brings no encryption of its own.
+DiskLibError DiskLibCopyKeepingKeys(DiskLibHandle source, DiskLibCreateParam* param,
+                                    KeySafeUserRing* cryptoParams, bool grow,
+                                    DiskLibProgressFunc progress, void* progressData);
 // Makes a new disk that can take the place of an open one: like it in everything, but for a larger
 // capacity if one is given. The source is open with its parents; `cryptoParams` opened it.
 DiskLibError DiskLibMakeReplacement(DiskLibHandle source, const char* destination,
