@@ -1,5 +1,5 @@
-// Chains of disks: random reads by their length, and a combine beside a plain copy of the same
-// bytes.
+// Chains of disks: random reads by their length, and a combine and a clone beside a plain copy of
+// the same bytes.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <stdlib.h>
@@ -128,5 +128,35 @@ void Combine(benchmark::State& state) {
     state.counters["ratio"] = copyTime / combineTime;
 }
 BENCHMARK(Combine)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
+
+// The same for a copy of a sparse disk of which half is allocated.
+void Clone(benchmark::State& state) {
+    double cloneTime = 0;
+    double copyTime = 0;
+    for (auto _ : state) {
+        const DiskFolder folder;
+        Build(folder, 2);
+        DiskLibHandle disk = nullptr;
+        if (DiskLib_Open(Link(folder, 0).c_str(), OPEN_LOCK, nullptr, &disk) != DISKLIB_SUCCESS) {
+            abort();
+        }
+        std::string path = folder / "clone.qld";
+        DiskLibCreateParam param = {};
+        param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+        param.fileName = path.data();
+        const double time = Time([&] {
+            if (DiskLib_Clone(disk, &param, nullptr, nullptr) != DISKLIB_SUCCESS) {
+                abort();
+            }
+        });
+        DiskLib_Close(disk);
+        state.SetIterationTime(time);
+        cloneTime += time;
+        copyTime += CopyPlainly(folder, diskSize / 2);
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
+    state.counters["ratio"] = copyTime / cloneTime;
+}
+BENCHMARK(Clone)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
 
 }  // namespace

@@ -1,5 +1,10 @@
+#include <signal.h>
+#include <sys/resource.h>
+
 #include <filesystem>
 
+#include "platform/cryptoKey.h"
+#include "platform/keyLocator.h"
 #include "support/diskFixture.h"
 
 namespace {
@@ -95,12 +100,127 @@ TEST_F(CloneTest, AChainBecomesADiskOfAnyKind) {
     }
 }
 
+// Zeros that hide data of the parents come along, also where the sibling has larger grains.
 TEST_F(CloneTest, ALinkBecomesASibling) {
     MakeChain(false);
-    const std::string path = folder / "sibling.qld";
-    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, 0);
-    ASSERT_DISK_OK(DiskLib_CloneChild(source, &param, nullptr, nullptr));
-    ExpectHolds(path, nullptr, 3);
+    std::fill_n(model.data.begin() + 1000 * DISKLIB_SECTOR_SIZE, 9000 * DISKLIB_SECTOR_SIZE, 0);
+    ASSERT_DISK_OK(DiskLib_Write(source, 1000, 9000, model.data.data() + 1000 * DISKLIB_SECTOR_SIZE,
+                                 nullptr, nullptr));
+    for (const uint64_t grain : {8, 128, 1024}) {
+        SCOPED_TRACE(grain);
+        const std::string path = folder / "sibling.qld";
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, 0);
+        param.grainSize = grain;
+        ASSERT_DISK_OK(DiskLib_CloneChild(source, &param, nullptr, nullptr));
+        ExpectHolds(path, nullptr, 3);
+        ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
+    }
+}
+
+// Who may open a copy is known when the source's key can be asked for again. Else there is none.
+TEST_F(CloneTest, ACopyIsEncryptedLikeItsSource) {
+    static CryptoKey* key;
+    const CryptoCipher* cipher = nullptr;
+    ASSERT_EQ(CryptoCipher_FromString("AES-256", &cipher), CRYPTO_ERROR_SUCCESS);
+    ASSERT_EQ(CryptoKey_Generate(cipher, &key), CRYPTO_ERROR_SUCCESS);
+    for (const bool named : {false, true}) {
+        SCOPED_TRACE(named);
+        if (named) {
+            ASSERT_EQ(KeySafeUserRing_Create(&ring), KEYSAFE_ERROR_SUCCESS);
+            ASSERT_EQ(KeySafeUserRing_AddFQID(ring, "provider", "key", key), KEYSAFE_ERROR_SUCCESS);
+            KeyLocator_SetSource([](const KeyLocator*, CryptoKey** found) {
+                *found = CryptoKey_Clone(key);
+                return KEYLOC_ERROR_SUCCESS;
+            });
+        }
+        MakeChain(true);
+        for (const bool whole : {true, false}) {
+            const std::string path = folder / "copy.qld";
+            DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, path, 0);
+            const DiskLibError error = whole ? DiskLib_Clone(source, &param, nullptr, nullptr)
+                                             : DiskLib_CloneChild(source, &param, nullptr, nullptr);
+            if (named) {
+                ASSERT_DISK_OK(error);
+                ExpectHolds(path, ring, whole ? 1 : 3);
+                ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), ring));
+            } else {
+                EXPECT_EQ(DiskLibErrorCode(error), DISKLIB_NOKEY);
+                EXPECT_FALSE(std::filesystem::exists(path));
+            }
+        }
+        EXPECT_DISK_OK(DiskLib_Close(source));
+        source = nullptr;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+            std::filesystem::remove_all(entry);
+        }
+        top = folder / "base.qld";
+        model = DiskModel(capacity, 8);
+        KeySafeUserRing_Destroy(ring);
+        ring = nullptr;
+    }
+    KeyLocator_SetSource(nullptr);
+    CryptoKey_Free(key);
+}
+
+TEST_F(CloneTest, PiecesOfAnySizeMakeWholeGrains) {
+    MakeChain(false);
+    const int32_t usual = diskLibMiscOptions.copyChunkSectors;
+    diskLibMiscOptions.copyChunkSectors = 100;
+    const std::string path = folder / "copy.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_STREAM_OPTIMIZED, path, 0);
+    const DiskLibError error = DiskLib_Clone(source, &param, nullptr, nullptr);
+    diskLibMiscOptions.copyChunkSectors = usual;
+    ASSERT_DISK_OK(error);
+    ExpectHolds(path, nullptr, 1);
+}
+
+TEST_F(CloneTest, AFullDiskEndsTheCopy) {
+    MakeChain(false);
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small = {1 << 20, limit.rlim_max};
+    for (const DiskLibCreateType type :
+         {DISKLIB_CREATE_MONOLITHIC_SPARSE, DISKLIB_CREATE_MONOLITHIC_FLAT}) {
+        const std::string path = folder / "copy.qld";
+        DiskLibCreateParam param = Param(type, path, 0);
+        setrlimit(RLIMIT_FSIZE, &small);
+        const DiskLibError error = DiskLib_Clone(source, &param, nullptr, nullptr);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_FALSE(DiskLibOk(error));
+        EXPECT_FALSE(std::filesystem::exists(path));
+    }
+    model.ExpectEqual(source);
+}
+
+// Only what is there takes time.
+TEST_F(CloneTest, AHugeDiskIsCopiedByItsData) {
+    constexpr uint64_t sectors = (uint64_t{5} << 31) + 77;  // 5 TiB
+    const std::string path = folder / "huge.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, sectors);
+    param.splitSize = sectors / 4;
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    source = Open(path);
+    ASSERT_NE(source, nullptr);
+    const std::string data(7 * DISKLIB_SECTOR_SIZE, 'x');
+    const uint64_t places[] = {0, sectors / 2, sectors - 7};
+    for (const uint64_t place : places) {
+        ASSERT_DISK_OK(DiskLib_Write(source, place, 7, data.data(), nullptr, nullptr));
+    }
+    const std::string copyPath = folder / "copy.qld";
+    DiskLibCreateParam copy = Param(DISKLIB_CREATE_TWOGB_SPARSE, copyPath, 0);
+    copy.splitSize = sectors / 4;
+    Progress progress;
+    ASSERT_DISK_OK(DiskLib_Clone(source, &copy, Report, &progress));
+    EXPECT_EQ(progress.done, progress.total);
+    DiskLibHandle disk = Open(copyPath);
+    ASSERT_NE(disk, nullptr);
+    for (const uint64_t place : places) {
+        std::string held(data.size(), '-');
+        EXPECT_DISK_OK(DiskLib_Read(disk, place, 7, held.data(), nullptr, nullptr));
+        EXPECT_EQ(held, data);
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
 TEST_F(CloneTest, AStoppedCopyLeavesNothing) {

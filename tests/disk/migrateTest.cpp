@@ -136,6 +136,46 @@ TEST_F(MigrateTest, ADiskThatChangedMeanwhileStays) {
     EXPECT_EQ(Files(), before);
 }
 
+// A conversion that brings no encryption keeps the disk's own.
+TEST_F(MigrateTest, AnEncryptedDiskStaysEncrypted) {
+    DiskModel model(capacity, 8);
+    const std::string path = folder / "disk.qld";
+    Make(path, &model, true);
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
+    DiskLibConvertContext* context = nullptr;
+    ASSERT_DISK_OK(DiskLib_ConvertStart(path.c_str(), ring, &param, nullptr, nullptr, &context));
+    ASSERT_DISK_OK(DiskLib_ConvertCommit(context));
+    DiskLibHandle disk = nullptr;
+    EXPECT_NE(DiskLib_Open(path.c_str(), OPEN_LOCK, nullptr, &disk), DISKLIB_SUCCESS);
+    ExpectHolds(path, &model, ring);
+}
+
+// Whatever a killed conversion leaves, the next one starts from the whole disk and ends well.
+TEST_F(MigrateTest, AKilledConversionIsDoneAgain) {
+    DiskModel model(capacity, 9);
+    const std::string path = folder / "disk.qld";
+    const std::string aside = path + "-convertold";
+    Make(path, &model);
+    DiskLibCreateParam param = {};
+    param.createType = DISKLIB_CREATE_TWOGB_SPARSE;
+    const auto convert = [&] {
+        DiskLibConvertContext* context = nullptr;
+        ASSERT_DISK_OK(
+            DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context));
+        ASSERT_DISK_OK(DiskLib_ConvertCommit(context));
+        ExpectHolds(path, &model);
+        EXPECT_FALSE(std::filesystem::exists(aside));
+    };
+    // Between the two renames.
+    ASSERT_DISK_OK(DiskLib_Rename(path.c_str(), aside.c_str(), nullptr));
+    convert();
+    // Before the old disk was deleted.
+    DiskModel old(capacity, 10);
+    Make(aside, &old);
+    convert();
+}
+
 TEST_F(MigrateTest, AnOldListOfFilesBecomesADescriptor) {
     const std::string path = folder / "old.qld";
     std::ofstream(path) << "#vm|VERSION 3\nDRIVETYPE scsi\nCAPACITY 30\nCYLINDERS 1\nHEADS 2\n"
