@@ -275,13 +275,16 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
     return error;
 }
 
-void DiskChainWait(DiskChain* chain) {
-    for (bool waited = true; waited;) {
-        waited = false;
+bool DiskChainWait(DiskChain* chain) {
+    bool waited = false;
+    for (bool again = true; again;) {
+        again = false;
         for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
-            waited |= DiskLinkWait(link);
+            again |= DiskLinkWait(link);
         }
+        waited |= again;
     }
+    return waited;
 }
 
 void DiskChainPeriodic(DiskChain* chain) {

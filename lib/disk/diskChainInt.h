@@ -58,7 +58,7 @@ DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
 DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
                               DiskLinkCompletionRecord* record, ExtentRun run,
                               DiskCopyContext* copy, uint32_t flags);
-void DiskChainWait(DiskChain* chain);
+bool DiskChainWait(DiskChain* chain);  // whether there was anything to wait for
 DiskLibError DiskChainSyncData(DiskChain* chain);
 void DiskChainPeriodic(DiskChain* chain);
 

@@ -69,7 +69,8 @@ DiskLibError ResolveName(const char* name, Owned<char>* path) {
     }
     path->reset(File_FullPath(name));
     if (*path == nullptr) {
-        DISKLIB_LOG(logError, "LIB   ", "Failed to get full path for '%s'.", name);
+        const Owned<char> logName(DiskLibSanitizeFileName(name));
+        DISKLIB_LOG(logError, "LIB   ", "Failed to get full path for '%s'.", logName.get());
         return DISKLIB_INVALIDDISK;
     }
     return DISKLIB_SUCCESS;
@@ -127,8 +128,9 @@ DiskLibError AttachCompanions(DiskLibHandle handle, const DiskLibOpenParam* requ
 DiskLibError CloseAfter(DiskLibHandle handle, const char* fileName, const char* operation) {
     const DiskLibError error = DiskLib_Close(handle);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : Failed to close disk '%s' after %s: %s (%d).\n", fileName, operation,
-            DiskLib_Err2String(error), error);
+        const Owned<char> logName(DiskLibSanitizeFileName(fileName));
+        Log("DISKLIB-LIB   : Failed to close disk '%s' after %s: %s (%d).\n", logName.get(),
+            operation, DiskLib_Err2String(error), error);
     }
     return error;
 }
@@ -137,10 +139,11 @@ DiskLibError CloseAfter(DiskLibHandle handle, const char* fileName, const char* 
 
 // What came of a check: whether to open again, or the open's final result.
 DiskLibError RepairIfSafe(const DiskLibOpenParam* param, const DiskLibCheckResults* results) {
+    const Owned<char> logName(DiskLibSanitizeFileName(param->fileName));
     if (results->unrepairable) {
         Log("DISKLIB-LIB   : The disk %s has one or more internal errors that cannot be fixed. "
             "Restore from a backup copy of this disk. This is bug 1683.\n",
-            param->fileName);
+            logName.get());
         return DISKLIB_NEEDSREPAIR;
     }
     const bool losesData =
@@ -148,10 +151,10 @@ DiskLibError RepairIfSafe(const DiskLibOpenParam* param, const DiskLibCheckResul
     if (losesData && (param->flags & OPEN_FORCE_REAPIR) == 0) {
         Log("DISKLIB-LIB   : Disk \"%s\" needs repair. Either restore from the backup copy of the "
             "disk or pass OPEN_FORCE_REAPIR flag which might cause data loss.\n",
-            param->fileName);
+            logName.get());
         return DISKLIB_NEEDSREPAIR;
     }
-    Log("DISKLIB-LIB   : Attempting to repair the disk \"%s\"\n", param->fileName);
+    Log("DISKLIB-LIB   : Attempting to repair the disk \"%s\"\n", logName.get());
     if (losesData) {
         Log_Level(logDetail + 2,
                   "DISKLIB-LIB   : %ld sectors of data will be lost and an additional %ld sectors "
@@ -167,7 +170,8 @@ DiskLibError CheckAndRepair(const DiskLibOpenParam* param) {
     DiskLibCheckResults* results = nullptr;
     DiskLibError error = DiskLib_Check(param->fileName, param->cryptoParams, &results);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : Cannot check disk '%s' : %s.\n", param->fileName,
+        const Owned<char> logName(DiskLibSanitizeFileName(param->fileName));
+        Log("DISKLIB-LIB   : Cannot check disk '%s' : %s.\n", logName.get(),
             DiskLib_Err2String(error));
         return error;
     }
@@ -183,13 +187,14 @@ DiskLibError OpenAndRepair(const DiskLibOpenParam* param, DiskLibHandle* handle,
 
 // Repairs the parents of a disk, of which one could not be opened.
 DiskLibError RepairParents(const DiskLibOpenParam* param) {
+    const Owned<char> logName(DiskLibSanitizeFileName(param->fileName));
     DiskLibOpenParam request = *param;
     request.flags &= ~(OPEN_PARENT | OPEN_CHECK_REPAIR | OPEN_FORCE_REAPIR);
     DiskLibHandle child = nullptr;
     DiskLibInfo* childInfo = nullptr;
     DiskLibError error = DiskLibOpenInt(&request, true, false, &child, &childInfo, nullptr);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : Cannot open child disk '%s' : %s.\n", param->fileName,
+        Log("DISKLIB-LIB   : Cannot open child disk '%s' : %s.\n", logName.get(),
             DiskLib_Err2String(error));
         return error;
     }
@@ -199,7 +204,7 @@ DiskLibError RepairParents(const DiskLibOpenParam* param) {
     const Owned<char> parentPath(text);
     DiskLib_Close(child);  // its lock would be in the way
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : Failed to get parent full path for '%s' : '%s'.\n", param->fileName,
+        Log("DISKLIB-LIB   : Failed to get parent full path for '%s' : '%s'.\n", logName.get(),
             DiskLib_Err2String(error));
         return error;
     }
@@ -209,7 +214,8 @@ DiskLibError RepairParents(const DiskLibOpenParam* param) {
     DiskLibHandle parent = nullptr;
     error = OpenAndRepair(&request, &parent, nullptr);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : Cannot open parent disk '%s' : %s.\n", parentPath.get(),
+        const Owned<char> parentName(DiskLibSanitizeFileName(parentPath.get()));
+        Log("DISKLIB-LIB   : Cannot open parent disk '%s' : %s.\n", parentName.get(),
             DiskLib_Err2String(error));
         return error;
     }
@@ -348,9 +354,9 @@ DiskLibError DiskLib_Open(const char* fileName, DiskLibOpenFlags flags,
 }
 
 DiskLibError DiskLibCloseChainOfHandle(DiskLibHandle handle) {
-    PoolCtx_FreeAll(&handle->requestPool);
     const DiskLibError error =
         handle->chain != nullptr ? DiskChainClose(handle->chain) : DISKLIB_SUCCESS;
+    PoolCtx_FreeAll(&handle->requestPool);  // requests that the chain waited for are back in it
     delete handle;
     return error;
 }
@@ -364,6 +370,7 @@ DiskLibError DiskLib_Close(DiskLibHandle handle) {
     }
     const Stopwatch stopwatch;
     const auto address = reinterpret_cast<uintptr_t>(handle);  // for the log, when it is gone
+    Log_Level(logDetail + 4, "DISKLIB-LIB   : %s(%#lx)\n", __func__, address);
     const DiskLibError digestError = DiskLibDigestClose(handle);
     DiskLibBlockTrackShutdown(handle, 1);
     DiskLibFiltLibExit(handle);

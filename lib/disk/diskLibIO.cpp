@@ -16,7 +16,10 @@ namespace {
 
 constexpr uint32_t storedEntries = 128;
 constexpr uint32_t ioCountStep = 50000;
-constexpr std::chrono::seconds lostAfter(60);  // without anything in flight
+// How often a request may be found missing, with nothing in flight, before it counts as lost: at
+// first without a pause, then about a minute. Turns, as a clock runs on while a process is stopped.
+constexpr int turnsWithoutPause = 1000;
+constexpr int turnsUntilLost = turnsWithoutPause + 60000;
 
 std::atomic<uint32_t> requestsQueued;
 std::atomic<uint32_t> requestsCompleted;
@@ -169,24 +172,21 @@ DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) 
     Request request;
     PrepareRequest(&request, handle, vector, id, SyncRequestDone);
     DiskChainRWv(handle->chain, vector, &request.record, 0);
-    const DiskLibError early = request.result.load(std::memory_order_acquire);
-    if (early != DISKLIB_ASYNC) {  // spares most requests a look at the clock
-        return early;
-    }
     // A request can go on with further I/O of its own between two looks at the chain.
-    const auto deadline = std::chrono::steady_clock::now() + lostAfter;
-    for (;;) {
+    for (int turns = 0;; turns++) {
         const DiskLibError result = request.result.load(std::memory_order_acquire);
         if (result != DISKLIB_ASYNC) {
             return result;
         }
-        DiskChainWait(handle->chain);
-        if (request.result.load(std::memory_order_acquire) == DISKLIB_ASYNC) {
-            if (std::chrono::steady_clock::now() > deadline) {
-                Log("DISKLIB-LIB   : no answer. numBytes didn't reach 0. Dumping iov.\n");
-                IOV_Log(vector);
-                Panic("DISKLIB-LIB   : a request was lost.\n");
-            }
+        if (DiskChainWait(handle->chain)) {
+            turns = 0;
+        } else if (turns > turnsUntilLost) {
+            Log("DISKLIB-LIB   : no answer. numBytes didn't reach 0. Dumping iov.\n");
+            IOV_Log(vector);
+            Panic("DISKLIB-LIB   : a request was lost.\n");
+        } else if (turns > turnsWithoutPause) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } else {
             std::this_thread::yield();
         }
     }
@@ -224,7 +224,7 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
     if (!DiskLibIsInitialized()) {
         return Deliver(DISKLIB_NOINIT, callback, clientData);
     }
-    if (vector->numSectors == 0) {
+    if (vector != nullptr && vector->numSectors == 0) {
         return Deliver(DISKLIB_SUCCESS, callback, clientData);
     }
     if (!DiskLibHandleIsValid(handle) || !DiskLibIOVIsValid(vector)) {

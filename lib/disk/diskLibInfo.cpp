@@ -242,12 +242,23 @@ DiskLibError DiskLib_SetInfo(DiskLibHandle handle, const DiskLibInfo* info) {
     if (!DiskLibHandleIsValid(handle) || info == nullptr) {
         return DISKLIB_INVAL;
     }
+    if ((handle->openFlags & OPEN_RDONLY) != 0) {
+        return Fail("set", DISKLIB_RDONLY);
+    }
     ChainInfo* chainInfo = nullptr;
     DiskLibError error = DiskChainGetInfo(handle->chain, &chainInfo);
     if (!DiskLibOk(error)) {
         return Fail("set", error);
     }
     DiskLinkInfo* lowest = chainInfo->links.back();
+    // A disk without a type doesn't open again, and children of such an ID count as base disks.
+    const DiskLinkInfo* top = chainInfo->links.front();
+    if ((info->createType != lowest->createType &&
+         DiskLibCreateTypeStr(info->createType) == nullptr) ||
+        (info->CID != top->cid && info->CID == DISKLIB_NO_PARENT)) {
+        DiskChainFreeInfo(chainInfo);
+        return Fail("set", DISKLIB_INVAL);
+    }
     lowest->createType = info->createType;
     ReplaceText(&lowest->parentFileNameHint, info->parentFileNameHint);
     ReplaceText(&lowest->nativeParentHint, info->nativeParentHint);

@@ -17,6 +17,10 @@ DiskLibError Check(const char* operation, DiskLibHandle handle) {
     return DISKLIB_SUCCESS;
 }
 
+const char* Kind(DiskLibCompletionCB callback) {
+    return callback != nullptr ? "Asynchronous" : "Synchronous";
+}
+
 // Runs an operation that reports its end to a completion function, and without one waits for it.
 template <typename Start>
 DiskLibError Run(DiskLibHandle handle, DiskLibCompletionCB callback, void* clientData,
@@ -47,6 +51,8 @@ DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t 
     if ((handle->openFlags & (OPEN_NOIO | OPEN_RDONLY)) != 0) {
         return DISKLIB_RDONLY;
     }
+    Log("DISKLIB-LIB   : (%s) unmap from sector %lu for %lu sectors chain %p.\n", Kind(callback),
+        startSector, numSectors, static_cast<void*>(handle->chain));
     return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
         return DiskLinkUnmap(handle->chain->links, startSector, numSectors, progress, progressData,
                              done, data);
@@ -60,10 +66,14 @@ DiskLibError DiskLib_Shrink(DiskLibHandle handle, DiskLibProgressFunc progress, 
     if (DiskLibOk(error)) {
         error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_LONG_OPERATION);
     }
-    if (DiskLibOk(error)) {
-        error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_SYNCHRONOUS);
-    }
     if (!DiskLibOk(error)) {
+        return error;
+    }
+    Log("DISKLIB-LIB   : Shrink (%s) chain %p.\n", Kind(callback),
+        static_cast<void*>(handle->chain));
+    error = DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_SYNCHRONOUS);
+    if (!DiskLibOk(error)) {
+        DiskLib_SetPerformanceHint(handle, DISKLIB_HINT_NORMAL);
         return error;
     }
     return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
@@ -79,6 +89,8 @@ DiskLibError DiskLib_ShrinkCancel(DiskLibHandle handle, DiskLibCompletionCB call
     if (!DiskLibOk(error)) {
         return error;
     }
+    Log("DISKLIB-LIB   : Shrink cancel (%s) chain %p.\n", Kind(callback),
+        static_cast<void*>(handle->chain));
     return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
         return DiskLinkShrinkCancel(handle->chain->links, done, data);
     });
@@ -101,6 +113,7 @@ DiskLibError DiskLib_Defragment(DiskLibHandle handle, DiskLibProgressFunc progre
     if (!DiskLibOk(error)) {
         return error;
     }
+    Log("DISKLIB-LIB   : Defragment chain %p.\n", static_cast<void*>(handle->chain));
     error = Run(handle, nullptr, nullptr, [&](DiskLibCompletionCB done, void* data) {
         return DiskChainDefragment(handle->chain, progress, progressData, done, data,
                                    alternateDirectory);
@@ -145,6 +158,12 @@ DiskLibError DiskLib_ReencryptDescriptor(DiskLibHandle handle, KeySafeUserRing* 
         Warning("DiskLib_ReencryptDescriptor called on uninitialized DiskLib\n");
         return DISKLIB_INVAL;
     }
-    const DiskLibError error = Check(__func__, handle);
-    return DiskLibOk(error) ? DiskChainReencryptDescriptor(handle->chain, ring) : error;
+    if (!DiskLibHandleIsValid(handle)) {
+        Log("DISKLIB-LIB   : incorrect ReencryptDescriptor operation\n");
+        return DISKLIB_INVAL;
+    }
+    // The parents of a disk that may change are encrypted with it.
+    return (handle->openFlags & OPEN_RDONLY) == 0
+               ? DiskChainReencryptDescriptor(handle->chain, ring)
+               : DISKLIB_RDONLY;
 }

@@ -66,7 +66,8 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
     if (!DescriptorIsEntryStorable(key, value)) {
         return DISKLIB_INVAL;
     }
-    if (Holds(descriptor->ddb, key, value)) {
+    // A value that was set before may still wait to be written.
+    if (Holds(descriptor->ddb, key, value) && (defer || !descriptor->changed)) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
@@ -92,7 +93,7 @@ DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr) {
+    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr && (defer || !descriptor->changed)) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
@@ -131,7 +132,7 @@ DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries
         }
         changes |= !Holds(descriptor->ddb, entries[i].key, entries[i].value);
     }
-    if (!changes) {
+    if (!changes && !descriptor->changed) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }
@@ -160,7 +161,7 @@ DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, u
         old.Remember(keys[i]);
         DDBEntryRemove(descriptor->ddb, keys[i]);
     }
-    if (descriptor->ddb->count == before) {
+    if (descriptor->ddb->count == before && !descriptor->changed) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }

@@ -2,6 +2,7 @@
 #include <strings.h>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "base/owned.h"
 #include "base/util.h"
@@ -15,6 +16,7 @@ namespace {
 constexpr char parentHintKey[] = "nativeParentHint";
 constexpr char parentCIDKey[] = "nativeParentCID";
 constexpr char digestFileKey[] = "digestFilename";
+constexpr char immutableLengthKey[] = "immutableLength";
 constexpr char alternateCIDKey[] = "alternateParentCID";
 
 char* CopyOrNull(const char* text) {
@@ -236,7 +238,7 @@ DiskLibError DiskLinkGetInfo(DiskLink* link, DiskLinkInfo** result) {
     info->nativeParentCID = static_cast<uint32_t>(ReadNumber(ddb, parentCIDKey, 16));
     const Owned<char> deletable(DDBGet(ddb, "deletable"));
     info->deletable = deletable == nullptr || strcasecmp(deletable.get(), "true") == 0;
-    info->immutableLength = ReadNumber(ddb, "immutableLength", 10);
+    info->immutableLength = ReadNumber(ddb, immutableLengthKey, 10);
     info->keyID = descriptor->keyID;
     if (descriptor->cipher != nullptr) {
         info->cipherCtx = CryptoSector_CipherCtxGrab(descriptor->cipher);
@@ -284,6 +286,10 @@ DiskLibError DiskLinkSetInfo(DiskLink* link, const DiskLinkInfo* info) {
         snprintf(text, sizeof text, "%08x", info->nativeParentCID);
         changed |= ReplaceEntry(descriptor->ddb, parentCIDKey, text);
     }
+    if (info->immutableLength != 0) {
+        const std::string length = std::to_string(info->immutableLength);
+        changed |= ReplaceEntry(descriptor->ddb, immutableLengthKey, length.c_str());
+    }
     if (info->digestFilename != nullptr) {
         changed |= ReplaceEntry(descriptor->ddb, digestFileKey, info->digestFilename);
     }
@@ -322,8 +328,11 @@ DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t contentID) {
         }
     }
     if (DiskLibOk(error)) {
-        link->resumeConsolidateSector = 0;
+        const uint64_t resumeSector = link->resumeConsolidateSector.exchange(0);
         error = DiskLinkSetInfo(link, info);
+        if (!DiskLibOk(error)) {  // the next write tries again, before it changes data
+            link->resumeConsolidateSector = resumeSector;
+        }
     }
     if (DiskLibOk(error)) {
         DISKLIB_LOG(logInfo, "CHAIN ", "old=0x%x, new=0x%x (%s)", old, info->cid, longID);
