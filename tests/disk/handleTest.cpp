@@ -449,6 +449,56 @@ TEST_F(HandleTest, BuffersMayBeInAnyPieces) {
     }
 }
 
+TEST_F(HandleTest, AChainAnswersForItsLinks) {
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_FLAT);
+    DiskLibHandle disk = OpenChain("base");
+    EXPECT_DISK_OK(Write(disk, 0, 1000));
+    EXPECT_DISK_OK(DiskLib_DBSet(disk, "inherited", "base's"));
+    EXPECT_DISK_OK(DiskLib_DBSet(disk, "digestType", "base's"));
+    ASSERT_DISK_OK(CreateChild(disk, "child"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    disk = OpenChain("child");
+    ASSERT_NE(disk, nullptr);
+    EXPECT_EQ(Value(disk, "inherited"), "base's");
+    EXPECT_EQ(Value(disk, "digestType"), "");
+    constexpr uint32_t nextCID = 0x00abcdef;
+    EXPECT_DISK_OK(DiskLib_DBSet(disk, "alternateParentCID", "00abcdef"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    // Zeros hide what a parent holds, also one that isn't open.
+    disk = Open(Path("child"));
+    const std::vector<uint8_t> zeros(384 * DISKLIB_SECTOR_SIZE);
+    EXPECT_DISK_OK(DiskLib_Write(disk, 128, 384, zeros.data(), nullptr, nullptr));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("child");
+    ASSERT_NE(disk, nullptr);
+    std::vector<uint8_t> back(1000 * DISKLIB_SECTOR_SIZE);
+    EXPECT_DISK_OK(DiskLib_Read(disk, 0, 1000, back.data(), nullptr, nullptr));
+    for (uint64_t sector = 0; sector < 1000; sector++) {
+        ASSERT_EQ(back[sector * DISKLIB_SECTOR_SIZE], sector < 128 || sector >= 512) << sector;
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    // An operation on both that was interrupted after it had changed the parent.
+    disk = Open(Path("base"));
+    EXPECT_DISK_OK(DiskLib_SetContentID(disk, nextCID));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    for (const DiskLibOpenFlags flags : {OPEN_LOCK | OPEN_RDONLY, OPEN_LOCK, OPEN_LOCK}) {
+        EXPECT_DISK_OK(TryOpen(Path("child"), flags | OPEN_PARENT));
+        disk = Open(Path("child"), OPEN_NOIO);
+        EXPECT_EQ(GetInfo(disk)->parentCID == nextCID, (flags & OPEN_RDONLY) == 0);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    disk = Open(Path("base"));
+    EXPECT_DISK_OK(Write(disk));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(TryOpen(Path("child"), OPEN_LOCK | OPEN_PARENT), DISKLIB_CID_MISMATCH);
+    EXPECT_EQ(TryOpen(Path("child"), OPEN_LOCK | OPEN_PARENT | OPEN_LOCKFORNS | OPEN_RDONLY),
+              DISKLIB_INVAL);
+    EXPECT_DISK_OK(TryOpen(Path("child"), OPEN_LOCK | OPEN_LOCKFORNS | OPEN_RDONLY));
+}
+
 TEST_F(HandleTest, ChunksAreAskedForInRanges) {
     CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
     DiskLibHandle disk = Open(Path("disk"));
