@@ -631,6 +631,8 @@ DiskLibError Quellix_CloneChildGarnExt(DiskLibHandle handle, DiskLibAdapterType 
                                        const QuellixDestParent* parent,
                                        DiskLibProgressFunc progress, void* progressData,
                                        const char* objectPolicy, const char* policy) {
+    const DiskLibHandle parentDisk = parent != nullptr ? parent->handle : nullptr;
+    const char* parentName = parentDisk != nullptr ? DiskChainFileName(parentDisk->chain) : nullptr;
     const bool isSeSparse = parent != nullptr && (flags & wantSeSparse) != 0;
     DiskLibCreateParam param =
         Param(isSeSparse ? DISKLIB_CREATE_SE_SPARSE : DISKLIB_CREATE_GARN_SPARSE, adapter, crypto,
@@ -648,9 +650,8 @@ DiskLibError Quellix_CloneChildGarnExt(DiskLibHandle handle, DiskLibAdapterType 
     param.flags |= CloneFlags(flags) | ((flags & newIdentity) != 0 ? CREATE_NEW_IDENTITY : 0);
     DiskLibError error = PrepareClone(handle, objectPolicy, policy, &param);
     if (DiskLibOk(error)) {
-        error = DiskLib_CloneChildWithDestParent(
-            handle, parent != nullptr ? DiskChainFileName(parent->handle->chain) : nullptr, &param,
-            progress, progressData, 0);
+        error =
+            DiskLib_CloneChildWithDestParent(handle, parentName, &param, progress, progressData, 0);
         DiskLib_FreeObjExtParams(&param.objParams);
     }
     return error;

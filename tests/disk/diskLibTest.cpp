@@ -634,6 +634,15 @@ TEST_F(DiskLibTest, TheFlatInterfaceCreatesAndAsks) {
     char* parent = nullptr;
     EXPECT_EQ(Quellix_GetParentFilePath("child.qld", &parent), DISKLIB_INVAL);
 
+    ASSERT_DISK_OK(Quellix_Open(names[0].c_str(), OPEN_LOCK, nullptr, &disk));
+    // Only the hypervisor's volumes hold such a clone; a parent without a handle counts as none.
+    const QuellixDestParent none = {};
+    EXPECT_NE(Quellix_CloneChildGarnExt(disk, ide, nullptr, path("clone").c_str(), capacity, 0,
+                                        &none, nullptr, nullptr, nullptr, nullptr),
+              DISKLIB_SUCCESS);
+    EXPECT_FALSE(std::filesystem::exists(path("clone")));
+    EXPECT_DISK_OK(Quellix_Close(disk));
+
     uint32_t count = 0;
     char** extents = nullptr;
     EXPECT_DISK_OK(Quellix_EnumerateExtents(names[1].c_str(), &count, &extents));
