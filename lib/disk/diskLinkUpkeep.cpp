@@ -65,6 +65,12 @@ DiskLibError Finish(DiskLibCompletionCB done, void* doneData, DiskLibError error
     return DISKLIB_ASYNC;
 }
 
+Owned<char> GetValue(DiskLink* link, const char* key) {
+    char* value = nullptr;
+    DiskLinkDDBGet(link, key, &value);
+    return Owned<char>(value);
+}
+
 uint64_t BytesOf(const Extent* extent) {
     return extent->params.size * DISKLIB_SECTOR_SIZE;
 }
@@ -116,7 +122,7 @@ DiskLibError AddExtentChunks(Extent* extent, Extent* parentExtent, bool parentFi
 
 // The parent of a native child, whose objects can tell how the two differ.
 DiskLibError OpenNativeParent(DiskLink* link, DiskLink** parent) {
-    const Owned<char> hint(DDBGet(link->descriptor->ddb, "nativeParentHint"));
+    const Owned<char> hint = GetValue(link, "nativeParentHint");
     if (hint == nullptr || *hint == '\0') {
         return DISKLIB_SUCCESS;
     }
@@ -717,13 +723,16 @@ DiskLibError DiskLinkRefreshDescriptor(DiskLink* link, KeySafeUserRing* ring) {
                     DiskLib_Err2String(error));
         return error;
     }
-    // What holds the file stays with the link, whichever text describes it.
-    Descriptor* old = link->descriptor;
-    std::swap(fresh->lockFile, old->lockFile);
-    std::swap(fresh->plugin, old->plugin);
-    fresh->directWrite = old->directWrite;
-    link->descriptor = fresh;
-    DescriptorFree(old);
+    // Requests on their way look at the record, and names were lent out: both stay. So does what
+    // holds the file, whichever text describes it.
+    Descriptor* descriptor = link->descriptor;
+    std::swap(*descriptor, *fresh);
+    std::swap(descriptor->fileName, fresh->fileName);
+    std::swap(descriptor->logName, fresh->logName);
+    std::swap(descriptor->lockFile, fresh->lockFile);
+    std::swap(descriptor->plugin, fresh->plugin);
+    descriptor->directWrite = fresh->directWrite;
+    DescriptorFree(fresh);
     return DISKLIB_SUCCESS;
 }
 
@@ -758,12 +767,12 @@ DiskLibError DiskLinkMoveDescriptor(DiskLink* link, const char* oldPath, const c
 }
 
 void DiskLinkUpdateConsolidateInfo(DiskLink* link, const char* destination) {
-    const Owned<char> sector(DDBGet(link->descriptor->ddb, "resumeConsolidateSector"));
+    const Owned<char> sector = GetValue(link, "resumeConsolidateSector");
     link->resumeConsolidateSector = sector != nullptr ? strtoull(sector.get(), nullptr, 10) : 0;
     if (link->resumeConsolidateSector == 0) {
         return;
     }
-    const Owned<char> recorded(DDBGet(link->descriptor->ddb, "consolidateDestFileName"));
+    const Owned<char> recorded = GetValue(link, "consolidateDestFileName");
     if (recorded != nullptr && strcmp(recorded.get(), destination) == 0) {
         return;
     }
