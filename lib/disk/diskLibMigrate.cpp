@@ -190,12 +190,73 @@ bool RemoveLeftover(const DiskLibConvertContext* context, const std::string& pat
            DiskLibOk(DiskLib_Unlink(path.c_str(), context->copyRing.get()));
 }
 
+// The files of a disk, as its descriptor names them: some may be missing.
+std::vector<std::string> DataFiles(const std::string& path, KeySafeUserRing* ring) {
+    DiskLibOpenParam request = {};
+    request.fileName = path.c_str();
+    request.flags = OPEN_NOIO | OPEN_RDONLY;
+    request.cryptoParams = ring;
+    Descriptor* descriptor = nullptr;
+    std::vector<std::string> names;
+    if (!File_Exists(path.c_str()) ||
+        !DiskLibOk(DescriptorOpen(&request, nullptr, &descriptor, nullptr))) {
+        return names;
+    }
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
+    for (int32_t i = 0; i < descriptor->numExtents; i++) {
+        char* text = nullptr;
+        DescriptorExtractExtentName(descriptor->extents[i].text, &text);
+        const Owned<char> name(text);
+        if (name != nullptr && *name.get() != '\0') {
+            names.push_back(File_IsFullPath(name.get()) ? name.get() : folder + name.get());
+        }
+    }
+    DescriptorFree(descriptor);
+    return names;
+}
+
+// The name that a file of the old disk has when it isn't aside, or the other way round.
+std::string OtherName(const std::string& name) {
+    return name.ends_with(asideSuffix) ? name.substr(0, name.size() - strlen(asideSuffix))
+                                       : name + asideSuffix;
+}
+
+// Files that were on their way to the disk's other name come back. Whether there were any.
+bool CollectFiles(const std::vector<std::string>& files) {
+    bool any = false;
+    for (const std::string& name : files) {
+        const std::string other = OtherName(name);
+        if (!File_Exists(name.c_str()) && File_Exists(other.c_str())) {
+            any |= File_Rename(other.c_str(), name.c_str()) == 0;
+        }
+    }
+    return any;
+}
+
 // Gives the old disk its name back if a conversion was killed before the new one had it.
-void TakeBack(const char* path, KeySafeUserRing* ring) {
-    const std::string aside = std::string(path) + asideSuffix;
-    if (!File_Exists(path) && File_Exists(aside.c_str())) {
-        Log("DISKLIB-MIGRATE   : Convert: '%s' is still '%s'. Renaming.\n", path, aside.c_str());
-        DiskLib_Rename(aside.c_str(), path, ring);
+void TakeBack(const std::string& path, KeySafeUserRing* ring) {
+    const std::string aside = path + asideSuffix;
+    if (CollectFiles(DataFiles(path, ring))) {
+        File_UnlinkIfExists(aside.c_str());  // only a descriptor: the files are back
+        return;
+    }
+    // A new descriptor is empty until the files that it names are there.
+    if (!File_Exists(aside.c_str()) ||
+        (File_Exists(path.c_str()) && File_GetSize(path.c_str()) != 0)) {
+        return;
+    }
+    Log("DISKLIB-MIGRATE   : Convert: '%s' is still '%s'. Renaming.\n", path.c_str(),
+        aside.c_str());
+    const std::vector<std::string> files = DataFiles(aside, ring);
+    CollectFiles(files);
+    for (const std::string& name : files) {
+        if (name.ends_with(asideSuffix) && File_Exists(name.c_str())) {
+            File_UnlinkIfExists(OtherName(name).c_str());  // of the copy
+        }
+    }
+    if (File_Exists(aside.c_str())) {
+        File_UnlinkIfExists(path.c_str());
+        DiskLib_Rename(aside.c_str(), path.c_str(), ring);
     }
 }
 
@@ -353,11 +414,17 @@ DiskLibError DiskLib_ConvertStart(const char* path, KeySafeUserRing* ring,
         return DISKLIB_INVAL;
     }
     *result = nullptr;
-    TakeBack(path, ring);
     DiskLibHandle source = nullptr;
     DiskLibInfo* record = nullptr;
-    DiskLibError error =
-        DiskLib_OpenWithInfo(path, OPEN_PARENT | OPEN_LOCK | OPEN_RDONLY, ring, &source, &record);
+    const auto open = [&] {
+        return DiskLib_OpenWithInfo(path, OPEN_PARENT | OPEN_LOCK | OPEN_RDONLY, ring, &source,
+                                    &record);
+    };
+    DiskLibError error = open();
+    if (!DiskLibOk(error)) {
+        TakeBack(path, ring);
+        error = open();
+    }
     const OwnedDiskLibInfo info(record);
     if (!DiskLibOk(error)) {
         return Failed(error, path, "Couldn't open disk and get info");

@@ -1,6 +1,12 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "base/owned.h"
 #include "support/diskFixture.h"
@@ -174,6 +180,45 @@ TEST_F(MigrateTest, AKilledConversionIsDoneAgain) {
     DiskModel old(capacity, 10);
     Make(aside, &old);
     convert();
+}
+
+TEST_F(MigrateTest, AConversionCanBeKilledAnywhere) {
+    constexpr DiskLibCreateType targets[] = {DISKLIB_CREATE_MONOLITHIC_SPARSE,
+                                             DISKLIB_CREATE_TWOGB_FLAT,
+                                             DISKLIB_CREATE_STREAM_OPTIMIZED};
+    std::mt19937 random(std::random_device{}());
+    for (int i = 0; i < 6; i++) {
+        SCOPED_TRACE(i);
+        DiskModel model(capacity, i);
+        const std::string path = folder / ("disk" + std::to_string(i) + ".qld");
+        Make(path, &model);
+        DiskLibCreateParam param = {};
+        param.createType = targets[i % std::size(targets)];
+        DiskLibConvertContext* context = nullptr;
+        int started[2];
+        ASSERT_EQ(pipe(started), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context);
+            if (write(started[1], "", 1) == 1) {
+                DiskLib_ConvertCommit(context);
+            }
+            pause();
+        }
+        char byte = 0;
+        EXPECT_EQ(read(started[0], &byte, 1), 1);
+        close(started[0]);
+        close(started[1]);
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+        kill(child, SIGKILL);
+        ASSERT_EQ(waitpid(child, nullptr, 0), child);
+        param.createType = DISKLIB_CREATE_MONOLITHIC_FLAT;
+        ASSERT_DISK_OK(
+            DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context));
+        ASSERT_DISK_OK(DiskLib_ConvertCommit(context));
+        ExpectHolds(path, &model);
+        EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
+    }
 }
 
 TEST_F(MigrateTest, AnOldListOfFilesBecomesADescriptor) {
