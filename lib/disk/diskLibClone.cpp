@@ -7,6 +7,7 @@
 #include "disk/companionHooks.h"
 #include "disk/diskLibChildInt.h"
 #include "disk/diskLibCloneInt.h"
+#include "io/file.h"
 #include "object/objLib.h"
 
 namespace {
@@ -72,7 +73,7 @@ public:
             error = DiskLibOk(error) ? closeError : error;
         }
         if (!DiskLibOk(error) || (param.flags & CREATE_NATIVE_NO_POSTPROCESS) != 0) {
-            const DiskLibError unlinkError = DiskLib_Unlink(param.fileName, Ring());
+            const DiskLibError unlinkError = Remove();
             if (!DiskLibOk(unlinkError)) {
                 Failed(unlinkError, "delete the destination");
             }
@@ -81,6 +82,22 @@ public:
     }
 
 private:
+    // Deletes the copy, but not the files that were there before it.
+    DiskLibError Remove() const {
+        const DiskLibExtentCreateParam* first = param.extents;
+        const DiskLibExtentCreateParam* end = first + param.numExtents;
+        if (param.createType != DISKLIB_CREATE_CUSTOM ||
+            std::all_of(first, end, [](const auto& extent) { return extent.create; })) {
+            return DiskLib_Unlink(param.fileName, Ring());
+        }
+        for (const DiskLibExtentCreateParam* extent = first; extent != end; extent++) {
+            if (extent->create && extent->backingFile != nullptr) {
+                File_UnlinkIfExists(extent->backingFile);
+            }
+        }
+        return DiskLibUnlinkDescriptor(param.fileName);
+    }
+
     KeySafeUserRing* Ring() const {
         return IsEncrypted(&param) ? param.crypto->userRing : nullptr;
     }

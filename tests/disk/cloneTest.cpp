@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/cryptoKey.h"
 #include "platform/keyLocator.h"
@@ -160,6 +161,36 @@ TEST_F(CloneTest, ACopyIsEncryptedLikeItsSource) {
     }
     KeyLocator_SetSource(nullptr);
     CryptoKey_Free(key);
+}
+
+TEST_F(CloneTest, NothingOldShowsThroughACopy) {
+    MakeChain(false);
+    std::string data = folder / "data.img";
+    std::ofstream(data) << std::string(capacity * DISKLIB_SECTOR_SIZE, 'x');
+    const std::string path = folder / "copy.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_CUSTOM, path, 0);
+    ObjExtParams* objParams = nullptr;
+    ASSERT_DISK_OK(DiskLib_CreateObjExtParams(path.c_str(), DISKLIB_CREATE_MONOLITHIC_FLAT, 0,
+                                              nullptr, nullptr, &objParams));
+    DiskLibExtentCreateParam extent = {};
+    extent.backingFile = data.data();
+    extent.perm = 2;
+    extent.length = capacity;
+    extent.extentType = 1;
+    extent.objParams = objParams;
+    extent.flat.allocateType = DISKLIB_ALLOCATE_ON_DEMAND;
+    param.descriptorCreateType = DISKLIB_CREATE_MONOLITHIC_FLAT;
+    param.extents = &extent;
+    param.numExtents = 1;
+    Progress progress;
+    progress.callsLeft = 0;
+    EXPECT_EQ(DiskLib_Clone(source, &param, Report, &progress), DISKLIB_CANCELLED);
+    EXPECT_FALSE(std::filesystem::exists(path));
+    EXPECT_TRUE(std::filesystem::exists(data));  // was there before
+    const DiskLibError error = DiskLib_Clone(source, &param, nullptr, nullptr);
+    DiskLib_FreeObjExtParams(&objParams);
+    ASSERT_DISK_OK(error);
+    ExpectHolds(path, nullptr, 1);
 }
 
 TEST_F(CloneTest, PiecesOfAnySizeMakeWholeGrains) {

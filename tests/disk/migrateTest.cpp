@@ -221,6 +221,62 @@ TEST_F(MigrateTest, AConversionCanBeKilledAnywhere) {
     }
 }
 
+TEST_F(MigrateTest, AStoppedConversionLeavesTheDisk) {
+    DiskModel model(capacity, 12);
+    const std::string base = folder / "base.qld";
+    const std::string child = folder / "child.qld";
+    Make(base, &model);
+    MakeChild(base, child, &model);
+    const std::set<std::string> before = Files();
+    for (const std::string& path : {base, child}) {
+        for (const DiskKind& kind : diskKinds) {
+            SCOPED_TRACE(path + " to " + kind.name);
+            DiskLibCreateParam param = {};
+            param.createType = kind.type;
+            kind.Adjust(&param);
+            DiskLibConvertContext* context = nullptr;
+            DiskLibError error = DISKLIB_CANCELLED;
+            for (int calls = 0; error == DISKLIB_CANCELLED; calls++) {
+                int left = calls;
+                error = DiskLib_ConvertStart(
+                    path.c_str(), nullptr, &param,
+                    [](void* data, uint64_t, uint64_t) { return (*static_cast<int*>(data))-- > 0; },
+                    &left, &context);
+                if (error != DISKLIB_SUCCESS) {
+                    EXPECT_EQ(context, nullptr);
+                    ASSERT_EQ(Files(), before) << calls;
+                }
+            }
+            const bool possible = path == base || !DiskLib_IsFlat(kind.type);
+            EXPECT_EQ(error, possible ? DISKLIB_SUCCESS : DISKLIB_INVAL);
+            if (error == DISKLIB_SUCCESS) {
+                DiskLib_ConvertCancel(context);
+            }
+            EXPECT_EQ(Files(), before);
+        }
+    }
+    ExpectHolds(child, &model);
+}
+
+TEST_F(MigrateTest, AnOldSparseDiskBecomesACurrentOne) {
+    constexpr uint64_t sectors = 12 * 16 * 63;  // whole cylinders
+    for (const bool monolithic : {false, true}) {
+        const std::string path = folder / "old.qld";
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_LEGACY_SPARSE, path, sectors);
+        param.adapterType = DISKLIB_ADAPTER_IDE;
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskModel model(sectors, 13);
+        DiskLibHandle disk = Open(path);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 20);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        ASSERT_DISK_OK(DiskLib_MigrateLegacy(path.c_str(), monolithic, nullptr, nullptr, nullptr));
+        ExpectHolds(path, &model);
+        ASSERT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
+        EXPECT_EQ(Files(), std::set<std::string>{});
+    }
+}
+
 TEST_F(MigrateTest, AnOldListOfFilesBecomesADescriptor) {
     const std::string path = folder / "old.qld";
     std::ofstream(path) << "#vm|VERSION 3\nDRIVETYPE scsi\nCAPACITY 30\nCYLINDERS 1\nHEADS 2\n"
