@@ -105,14 +105,27 @@ double CopyPlainly(const DiskFolder& folder, uint64_t size) {
     return time;
 }
 
-// Half of the disk lies in the upper link and goes into the lower one. "ratio" compares that with a
-// plain copy of the same bytes: below 1 the combine is slower.
-void Combine(benchmark::State& state) {
-    double combineTime = 0;
+// `work` moves half of the disk and returns its time. "ratio" compares that with a plain copy of
+// the same bytes: below 1 the work is slower.
+template <typename Work>
+void CompareWithCopy(benchmark::State& state, const Work& work) {
+    double workTime = 0;
     double copyTime = 0;
     for (auto _ : state) {
         const DiskFolder folder;
         Build(folder, 2);
+        const double time = work(folder);
+        state.SetIterationTime(time);
+        workTime += time;
+        copyTime += CopyPlainly(folder, diskSize / 2);
+    }
+    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
+    state.counters["ratio"] = copyTime / workTime;
+}
+
+// The upper link goes into the lower one.
+void Combine(benchmark::State& state) {
+    CompareWithCopy(state, [](const DiskFolder& folder) {
         DiskLibHandle disk = Open(Link(folder, 1), OPEN_MULTIWRITER);
         const double time = Time([&] {
             if (DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr) != DISKLIB_SUCCESS) {
@@ -120,26 +133,15 @@ void Combine(benchmark::State& state) {
             }
         });
         DiskLib_Close(disk);
-        state.SetIterationTime(time);
-        combineTime += time;
-        copyTime += CopyPlainly(folder, diskSize / 2);
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
-    state.counters["ratio"] = copyTime / combineTime;
+        return time;
+    });
 }
 BENCHMARK(Combine)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
 
-// The same for a copy of a sparse disk of which half is allocated.
+// The lower link alone: a sparse disk of which half is allocated.
 void Clone(benchmark::State& state) {
-    double cloneTime = 0;
-    double copyTime = 0;
-    for (auto _ : state) {
-        const DiskFolder folder;
-        Build(folder, 2);
-        DiskLibHandle disk = nullptr;
-        if (DiskLib_Open(Link(folder, 0).c_str(), OPEN_LOCK, nullptr, &disk) != DISKLIB_SUCCESS) {
-            abort();
-        }
+    CompareWithCopy(state, [](const DiskFolder& folder) {
+        DiskLibHandle disk = Open(Link(folder, 0), 0);
         std::string path = folder / "clone.qld";
         DiskLibCreateParam param = {};
         param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
@@ -150,12 +152,8 @@ void Clone(benchmark::State& state) {
             }
         });
         DiskLib_Close(disk);
-        state.SetIterationTime(time);
-        cloneTime += time;
-        copyTime += CopyPlainly(folder, diskSize / 2);
-    }
-    state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * diskSize / 2));
-    state.counters["ratio"] = copyTime / cloneTime;
+        return time;
+    });
 }
 BENCHMARK(Clone)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
 
