@@ -250,7 +250,7 @@ DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocate
                                            DiskLibProgressFunc progress, void* progressData);
 
 // --- Upkeep. Without a callback these wait for the end. With one they return DISKLIB_ASYNC, and it
-// gets the outcome.
+// gets the outcome. Meanwhile writes to a sparse disk wait, so `progress` must not make any.
 
 // Gives the sectors back to the volume, where that is supported.
 DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,

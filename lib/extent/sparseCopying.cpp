@@ -279,6 +279,7 @@ private:
         error = CopyDescription();
         if (DiskLibOk(error)) {
             error = DiskLib_MakeErrorFromObj(ObjLib_Sync(mCopy->handle));
+            mCopy->syncedEnd = mCopy->endOfFile;
         }
         if (DiskLibOk(error)) {
             error = Replace();
@@ -352,8 +353,10 @@ private:
         std::swap(mSource->headerDirty, mCopy->headerDirty);
         std::swap(mSource->fileSize, mCopy->fileSize);
         std::swap(mSource->endOfFile, mCopy->endOfFile);
+        std::swap(mSource->syncedEnd, mCopy->syncedEnd);
         std::swap(mSource->markerDue, mCopy->markerDue);
         std::swap(mSource->cutDue, mCopy->cutDue);
+        std::swap(mSource->tailChecked, mCopy->tailChecked);
         std::swap(mSource->unused, mCopy->unused);
         std::swap(mSource->gd, mCopy->gd);
         std::swap(mSource->gt, mCopy->gt);

@@ -882,11 +882,19 @@ DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOV
                              uint32_t flags) {
     const std::shared_ptr<SparseExtent> extent = SparseOf(base)->self;
     const SparseRequest request = {link, chain, record, copy, flags};
-    if (piece->read || extent->compressor == nullptr) {
-        SparseExtentRoute(extent, request, piece);
-    } else {
-        SparseExtentWriteStream(extent, request, piece);
+    const bool write = !piece->read;
+    if (!SparseExtentEnter(extent.get(), write)) {
+        SparseExtentWaitOutside(extent.get(), write, [=] {
+            SparseExtentRWv(base, link, chain, piece, record, copy, flags);
+        });
+        return DISKLIB_ASYNC;
     }
+    if (write && extent->compressor != nullptr) {
+        SparseExtentWriteStream(extent, request, piece);
+    } else {
+        SparseExtentRoute(extent, request, piece);
+    }
+    SparseExtentLeave(extent.get());
     return DISKLIB_ASYNC;
 }
 

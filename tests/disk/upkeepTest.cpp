@@ -423,6 +423,44 @@ TEST_F(UpkeepTest, OthersUseTheDiskMeanwhile) {
     }
 }
 
+// A copy needs as much room as the file, or another folder that has it: on another volume, since
+// folders of one volume share their room.
+TEST_F(UpkeepTest, TheCopyGoesWhereThereIsRoom) {
+    std::string other = "/dev/shm/quellixer-XXXXXX";
+    if (mkdtemp(other.data()) == nullptr) {
+        GTEST_SKIP() << "no second volume";
+    }
+    const uint64_t room = std::filesystem::space(other).available;
+    const uint64_t roomHere = std::filesystem::space(folder.path()).available;
+    constexpr uint64_t margin = uint64_t{1} << 30;
+    if (room + 2 * margin < roomHere) {
+        const std::string path = other + "/disk.qld";
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, path, capacity);
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskModel model(capacity, 2);
+        DiskLibHandle disk = Open(path);
+        model.WriteRandomly(disk, 30);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        std::filesystem::resize_file(other + "/disk-s001.qld", (room + margin) / margin * margin);
+
+        disk = Open(path);
+        EXPECT_EQ(DiskLib_Defragment(disk, nullptr, nullptr, nullptr), DISKLIB_NOSPACE);
+        EXPECT_EQ(DiskLib_Defragment(disk, nullptr, nullptr, other.c_str()), DISKLIB_NOSPACE);
+        model.ExpectEqual(disk);
+        const std::string alternate = folder.path();
+        EXPECT_DISK_OK(DiskLib_Defragment(disk, nullptr, nullptr, alternate.c_str()));
+        EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+        model.ExpectEqual(disk);
+        model.WriteRandomly(disk, 10);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        EXPECT_LT(FileSizes(other), 2 * capacity * DISKLIB_SECTOR_SIZE);
+        disk = Open(path);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    std::filesystem::remove_all(other);
+}
+
 // Counts a disk's requests, and lets something happen at one of them.
 struct Trap {
     std::function<AIOMgrError()> action;
