@@ -212,6 +212,11 @@ TEST_F(MigrateTest, AConversionCanBeKilledAnywhere) {
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
         kill(child, SIGKILL);
         ASSERT_EQ(waitpid(child, nullptr, 0), child);
+        for (const std::string& name : Files()) {
+            if (name.ends_with(".lck")) {  // a half-made lock is waited for
+                std::filesystem::remove_all(folder / name);
+            }
+        }
         param.createType = DISKLIB_CREATE_MONOLITHIC_FLAT;
         ASSERT_DISK_OK(
             DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context));
