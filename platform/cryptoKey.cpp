@@ -1,5 +1,6 @@
 #include "platform/cryptoKey.h"
 
+#include <ctype.h>
 #include <limits.h>
 #include <openssl/evp.h>
 #include <string.h>
@@ -25,6 +26,25 @@ bool DeriveSealKeys(const char* password, const uint8_t* salt, size_t saltLength
                       keys.Derive(derived, sizeof derived);
     OPENSSL_cleanse(derived, sizeof derived);
     return done;
+}
+
+// Whether a text has the form "{xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx}" of a random GUID.
+bool IsRandomGuid(const char* text) {
+    static constexpr char form[] = "{xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx}";
+    for (size_t i = 0; i < sizeof form; ++i) {
+        const bool fits = form[i] == 'x'   ? isxdigit(static_cast<unsigned char>(text[i])) != 0
+                          : form[i] == 'y' ? text[i] != '\0' && strchr("89abAB", text[i]) != nullptr
+                                           : text[i] == form[i];
+        if (!fits) {
+            return false;
+        }
+    }
+    return true;
+}
+
+// Many rounds make each guess slow. With 122 random bits guessing is hopeless at any speed.
+uint32_t RoundsFor(const char* password) {
+    return IsRandomGuid(password) ? 1000 : passwordRounds;
 }
 
 CryptoError Chain(const CryptoKey* key, const uint8_t* iv, size_t ivSize, const void* input,
@@ -107,17 +127,18 @@ CryptoError CryptoKey_Export(const CryptoKey* key, const char* password, char** 
         record.Bytes(key->data, keySize);
     } else {
         const CryptoKeyedHash* hash = DefaultKeyedHash();
+        const uint32_t rounds = RoundsFor(password);
         uint8_t salt[saltSize];
         SealKeys keys;
         SecretBytes sealed(key->data, key->data + keySize);
         sealed.resize(keySize + SealExpansion(hash));
         if (CryptoRandom_GetBytes(salt, sizeof salt) != CRYPTO_ERROR_SUCCESS ||
-            !DeriveSealKeys(password, salt, sizeof salt, passwordRounds, keys) ||
+            !DeriveSealKeys(password, salt, sizeof salt, rounds, keys) ||
             keys.Seal(hash, key->cipher->number, {}, sealed.data(), keySize) !=
                 CRYPTO_ERROR_SUCCESS) {
             return CRYPTO_ERROR_FAILED;
         }
-        record.Number(passwordRounds);
+        record.Number(rounds);
         record.Bytes(salt, sizeof salt);
         record.Bytes(sealed.data(), sealed.size());
     }

@@ -1,6 +1,8 @@
 // What key safes know of rings, and blocks of secrets.
 #pragma once
 
+#include <memory>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -39,12 +41,20 @@ struct CryptoBlock {
     }
 };
 
+// The keys that a passphrase gave for links to it. Deriving one takes long on purpose, and the key
+// safes of a disk and its chain keep asking for the same ones.
+struct DerivedKeys {
+    std::mutex lock;
+    std::vector<std::pair<OwnedKeyLocator, OwnedCryptoKey>> keys;
+};
+
 struct KeySafeUserRingEntry {
     OwnedKeyLocator locator;  // never a leaf: such a key stands in `key`
     OwnedCryptoKey key;       // NULL until the locator was followed
     CryptoBlock passphrase;   // with its NUL, encrypted under the key below; empty for others
     const CryptoKeyedHash* passphraseHash = nullptr;
     OwnedCryptoKey passphraseKey;
+    std::shared_ptr<DerivedKeys> derived = std::make_shared<DerivedKeys>();  // also of its copies
 };
 
 struct KeySafeUserRing {

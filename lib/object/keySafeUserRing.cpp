@@ -72,6 +72,7 @@ KeySafeError CloneEntry(const KeySafeUserRingEntry& entry, KeySafeUserRingEntry*
         copy->passphrase = CryptoBlock::Copy(entry.passphrase.data, entry.passphrase.length);
     }
     copy->passphraseHash = entry.passphraseHash;
+    copy->derived = entry.derived;
     const KeySafeError error = CloneKey(entry.key, &copy->key);
     return error != KEYSAFE_ERROR_SUCCESS ? error
                                           : CloneKey(entry.passphraseKey, &copy->passphraseKey);
@@ -90,6 +91,49 @@ KeySafeError DecryptPassphrase(const KeySafeUserRingEntry& entry, CryptoBlock* p
     }
     *passphrase = CryptoBlock::Copy(plain.data, plain.length);
     return KEYSAFE_ERROR_SUCCESS;
+}
+
+// Whether a passphrase gives the same key for both.
+bool IsSameLink(const KeyLocator* a, const KeyLocator* b) {
+    const auto& first = KeyLocator_GetIndirect(a)->passphrase;
+    const auto& second = KeyLocator_GetIndirect(b)->passphrase;
+    return first.length != 0 && first.length == second.length &&
+           memcmp(first.material, second.material, first.length) == 0;
+}
+
+OwnedCryptoKey FindDerivedKey(const KeySafeUserRingEntry& entry, const KeyLocator* link) {
+    if (IsSameLink(entry.locator.get(), link)) {
+        return OwnedCryptoKey(CryptoKey_Clone(entry.key.get()));
+    }
+    const std::lock_guard<std::mutex> locked(entry.derived->lock);
+    for (const auto& [known, key] : entry.derived->keys) {
+        if (IsSameLink(known.get(), link)) {
+            return OwnedCryptoKey(CryptoKey_Clone(key.get()));
+        }
+    }
+    return nullptr;
+}
+
+// The key that the entry's passphrase gives for a link to a passphrase; NULL after a failure.
+OwnedCryptoKey DeriveKey(const KeySafeUserRingEntry& entry, const KeyLocator* link) {
+    OwnedCryptoKey key = FindDerivedKey(entry, link);
+    if (key != nullptr) {
+        return key;
+    }
+    CryptoBlock passphrase;
+    CryptoKey* found;
+    if (DecryptPassphrase(entry, &passphrase) != KEYSAFE_ERROR_SUCCESS ||
+        KeyLocator_FollowExtract(nullptr, link, 1, AnswerPassphrase, passphrase.data, &found) !=
+            KEYLOC_ERROR_SUCCESS) {
+        return nullptr;
+    }
+    key.reset(found);
+    KeyLocator* copy;
+    if (KeyLocator_Clone(link, &copy) == KEYLOC_ERROR_SUCCESS) {
+        const std::lock_guard<std::mutex> locked(entry.derived->lock);
+        entry.derived->keys.emplace_back(copy, CryptoKey_Clone(found));
+    }
+    return key;
 }
 
 bool SetKey(CryptoDict* dictionary, const char* name, const CryptoKey* key,
@@ -145,6 +189,10 @@ KeySafeError ImportEntry(const CryptoDict* dictionary, const CryptoBlock& passwo
         return KEYSAFE_ERROR_LOCATOR;
     }
     entry->locator.reset(found);
+    // No ring holds a leaf, and a safe made with one would tell everybody its key.
+    if (KeyLocator_GetType(found) == KEYLOCATOR_LEAF) {
+        return KEYSAFE_ERROR_BAD_FORMAT;
+    }
 
     auto readKey = [&](const char* name, OwnedCryptoKey* key) {
         CryptoBlock exported;
@@ -190,17 +238,9 @@ KeySafeError KeySafeUserRingUnlockPassphrasePair(KeyLocatorState* state, const K
     if (entry.passphrase.data == nullptr) {
         return KEYSAFE_ERROR_NEED_KEY;
     }
-    CryptoBlock passphrase;
-    CryptoKey* found = nullptr;
-    if (DecryptPassphrase(entry, &passphrase) != KEYSAFE_ERROR_SUCCESS ||
-        KeyLocator_FollowExtract(nullptr, KeyLocator_GetPair(pair)->lockingLocator, 1,
-                                 AnswerPassphrase, passphrase.data,
-                                 &found) != KEYLOC_ERROR_SUCCESS) {
-        return KEYSAFE_ERROR_LOCATOR;
-    }
-    const OwnedCryptoKey key(found);
-    return KeyLocator_UnlockPair(state, pair, key.get(), 1, &data->data, &data->length) ==
-                   KEYLOC_ERROR_SUCCESS
+    const OwnedCryptoKey key = DeriveKey(entry, KeyLocator_GetPair(pair)->lockingLocator);
+    return key != nullptr && KeyLocator_UnlockPair(state, pair, key.get(), 1, &data->data,
+                                                   &data->length) == KEYLOC_ERROR_SUCCESS
                ? KEYSAFE_ERROR_SUCCESS
                : KEYSAFE_ERROR_LOCATOR;
 }

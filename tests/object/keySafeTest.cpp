@@ -7,6 +7,7 @@
 #include "base/owned.h"
 #include "object/keySafeUserRing.h"
 #include "platform/crypto.h"
+#include "platform/cryptoDict.h"
 #include "support/damage.h"
 #include "support/keys.h"
 
@@ -141,6 +142,7 @@ TEST(KeySafeUserRing, TravelsAsText) {
     const OwnedCryptoKey key = GenerateKey("AES-256");
     KeySafeUserRing_AddKey(ring.get(), key.get());
     KeySafeUserRing_AddFQID(ring.get(), "provider", "key", nullptr);
+    const std::string foreign = ExportSafe(RingWithPassphrase("open sesame").get());
     for (const bool withPassphrases : {false, true}) {
         char* text;
         size_t length;
@@ -158,9 +160,11 @@ TEST(KeySafeUserRing, TravelsAsText) {
         EXPECT_EQ(KeyData(OwnedCryptoKey(second).get()), KeyData(key.get()));
         EXPECT_EQ(KeySafeUserRing_GetKey(made, -1, &second), KEYSAFE_ERROR_BAD_PARAMETER);
 
-        const OwnedKeySafe safe = ImportSafe(ExportSafe(RingWithPassphrase("open sesame").get()));
-        EXPECT_EQ(KeySafe_Unlock(nullptr, safe.get(), made),
-                  withPassphrases ? KEYSAFE_ERROR_SUCCESS : KEYSAFE_ERROR_NEED_KEY);
+        // The second time with the key that the ring kept.
+        for (int i = 0; i < 2; i++) {
+            EXPECT_EQ(KeySafe_Unlock(nullptr, ImportSafe(foreign).get(), made),
+                      withPassphrases ? KEYSAFE_ERROR_SUCCESS : KEYSAFE_ERROR_NEED_KEY);
+        }
     }
 }
 
@@ -178,6 +182,86 @@ TEST(KeySafeUserRing, ChangedTextsAreRefused) {
         return KeySafeUserRing_Import(changed.data(), changed.size(), &made) !=
                KEYSAFE_ERROR_SUCCESS;
     });
+}
+
+// The first entry of an exported ring with one of its values replaced, or removed by NULL.
+std::string ChangeFirstEntry(const std::string& exported, const char* name, const char* value,
+                             size_t valueLength) {
+    CryptoDict *ring, *entry;
+    uint8_t* data;
+    char* text;
+    size_t length;
+    EXPECT_EQ(CryptoDict_CreateAndImport(exported.data(), exported.size(), &ring),
+              CRYPTO_ERROR_SUCCESS);
+    CryptoDict_GetBase64(ring, "userkey0", &data, &length);
+    EXPECT_EQ(CryptoDict_CreateAndImport(data, length, &entry), CRYPTO_ERROR_SUCCESS);
+    Crypto_Free(data, length);
+    value == nullptr ? CryptoDict_Unset(entry, name)
+                     : CryptoDict_SetBase64(entry, name, value, valueLength);
+    CryptoDict_Export(entry, 0, &text, &length);
+    CryptoDict_SetBase64(ring, "userkey0", text, length);
+    Crypto_Free(text, length);
+    CryptoDict_Export(ring, 0, &text, &length);
+    const std::string changed(text, length);
+    Crypto_Free(text, length);
+    CryptoDict_Free(entry);
+    CryptoDict_Free(ring);
+    return changed;
+}
+
+TEST(KeySafeUserRing, EntriesAreChecked) {
+    const OwnedKeySafeUserRing ring = RingWithPassphrase("open sesame");
+    char* text;
+    size_t length;
+    ASSERT_EQ(KeySafeUserRing_Export(ring.get(), true, &text, &length), KEYSAFE_ERROR_SUCCESS);
+    const std::string exported(text, length);
+    Crypto_Free(text, length);
+    KeyLocator* leaf;
+    KeyLocator_CreateLeaf(GenerateKey("AES-128").get(), &leaf);
+    KeyLocator_Export(leaf, &text);
+    KeyLocator_Destroy(leaf);
+    const Owned<char> leafText(text);
+
+    const struct {
+        const char* name;
+        const char* value;
+        size_t length;
+        KeySafeError error;
+    } cases[] = {
+        {"locator", "", 0, KEYSAFE_ERROR_BAD_FORMAT},
+        {"locator", "no NUL", 6, KEYSAFE_ERROR_BAD_FORMAT},
+        {"locator", "nonsense", 9, KEYSAFE_ERROR_LOCATOR},
+        {"locator", text, strlen(text) + 1, KEYSAFE_ERROR_BAD_FORMAT},
+        {"locator", nullptr, 0, KEYSAFE_ERROR_CRYPTO},
+        {"key", "nonsense", 8, KEYSAFE_ERROR_CRYPTO},
+        {"passkey", nullptr, 0, KEYSAFE_ERROR_CRYPTO},
+        {"passhmac", nullptr, 0, KEYSAFE_ERROR_SUCCESS},
+    };
+    for (const auto& c : cases) {
+        const std::string changed = ChangeFirstEntry(exported, c.name, c.value, c.length);
+        KeySafeUserRing* made;
+        EXPECT_EQ(KeySafeUserRing_Import(changed.data(), changed.size(), &made), c.error)
+            << c.name << " " << (c.value == nullptr ? "missing" : c.value);
+        const OwnedKeySafeUserRing copy(made);
+        EXPECT_EQ(made != nullptr, c.error == KEYSAFE_ERROR_SUCCESS);
+    }
+}
+
+TEST(KeySafeUserRing, TheStateLearnsServerKeys) {
+    struct StateDeleter {
+        void operator()(KeyLocatorState* state) const {
+            KeyLocatorState_Destroy(state);
+        }
+    };
+    const std::unique_ptr<KeyLocatorState, StateDeleter> state(KeyLocatorState_Create());
+    const OwnedKeySafeUserRing ring = NewRing();
+    const OwnedCryptoKey key = GenerateKey("AES-256");
+    ASSERT_EQ(KeySafeUserRing_AddServerKeyWithCaching(ring.get(), key.get(), state.get()),
+              KEYSAFE_ERROR_SUCCESS);
+    const OwnedKeySafe safe = ImportSafe(ExportSafe(ring.get()));
+    EXPECT_EQ(KeySafe_Unlock(nullptr, safe.get(), nullptr), KEYSAFE_ERROR_NEED_KEY);
+    EXPECT_EQ(KeySafe_Unlock(state.get(), safe.get(), nullptr), KEYSAFE_ERROR_SUCCESS);
+    EXPECT_EQ(DataOf(safe.get()), secret);
 }
 
 TEST(KeySafeUserRing, KeepsPassphrasesAndCiphersApart) {
