@@ -177,7 +177,7 @@ uint32_t FileBEGetOpenFlags(ObjLibObject* object) {
 
 ObjLibError FileBEGetUniqueID(const char* objectID, char** uniqueID) {
     *uniqueID = File_FullPath(objectID);
-    return OBJLIB_SUCCESS;
+    return *uniqueID == nullptr ? ObjLibFromErrno(ENOENT) : OBJLIB_SUCCESS;
 }
 
 ObjLibError FileBEUnlink(const char* objectID, uint32_t, const char*) {

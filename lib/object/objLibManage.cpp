@@ -168,6 +168,9 @@ ObjLibError ObjLib_CreateAndOpenEx(const char* path, uint32_t action, uint32_t a
                                    uint32_t mode, ObjClass objClass, ObjAllocType allocType,
                                    const char* policy, KeySafeUserRing* keyRing, DDB* keys,
                                    char** objectID, ObjHandle* handle) {
+    if (objectID != nullptr) {
+        *objectID = nullptr;
+    }
     char* folder;
     File_GetPathName(path, &folder, nullptr);
     const Owned<char> directory(folder);
@@ -539,10 +542,11 @@ ObjLibError ObjLib_PrepareSnapshot(ObjHandle handle, ObjSnapshotParams* params) 
         return error;
     }
     use.Keep();
-    if (error != OBJLIB_PENDING && error != OBJLIB_QUEUED) {
-        params->result = error;
-        ObjLibPrepareSnapshotDone(params);
+    if (error == OBJLIB_PENDING || error == OBJLIB_QUEUED) {
+        return error;
     }
+    params->result = error;
+    ObjLibPrepareSnapshotDone(params);
     return OBJLIB_PENDING;
 }
 

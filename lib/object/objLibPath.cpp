@@ -72,7 +72,7 @@ char* NewText(std::string_view text) {
 
 ObjType ObjLibTypeOfID(const char* objectID) {
     const ObjLibState* state = ObjLibGetState();
-    const char* end = strstr(objectID, "://");
+    const char* end = objectID == nullptr ? nullptr : strstr(objectID, "://");
     if (state == nullptr || end == nullptr) {
         return OBJ_TYPE_FILE;
     }

@@ -212,6 +212,9 @@ constexpr ObjLibBEInterface countedInterface = {
     .Open = CountedOpen,
     .Close = CountedClose,
     .GetOpenFlags = [](ObjLibObject*) { return 0U; },
+    .PrepareSnapshot = [](ObjLibObject*, ObjSnapshotParams*, ObjExtParams*) -> ObjLibError {
+        return OBJLIB_TOO_MANY_SNAPSHOTS;
+    },
 };
 const char* const countedClasses[] = {"vdisk", "special", nullptr};
 const ObjLibBE countedBE = {"counted", &countedInterface, nullptr, nullptr, countedClasses};
@@ -236,6 +239,39 @@ TEST_F(ObjLibTest, TheLastExitClosesWhatIsOpen) {
     EXPECT_EQ(ObjLib_Exit(), OBJLIB_NOT_INITED);
     EXPECT_EQ(ObjLib_Sync(handles[0]), OBJLIB_NOT_INITED);
     ObjLib_Init();
+}
+
+TEST_F(ObjLibTest, ASnapshotRefusedAtOnceFailsInItsCompletion) {
+    ASSERT_TRUE(ObjLib_RegisterDynamicBE(&countedBE, nullptr));
+    const ObjOpenParams open = {.objectID = "counted://x", .objClass = OBJ_CLASS_VDISK};
+    ObjHandle handle;
+    ASSERT_EQ(ObjLib_Open(&open, &handle), OBJLIB_SUCCESS);
+    ObjExtParams destination = {};
+    destination.objType = OBJ_TYPE_FIRST_PLUGIN;
+    ObjLibError seen = OBJLIB_SUCCESS;
+    ObjSnapshotParams params = {};
+    params.destination = &destination;
+    params.clientData = &seen;
+    params.completion = [](ObjSnapshotParams* done) {
+        *static_cast<ObjLibError*>(done->clientData) = done->result;
+    };
+    EXPECT_EQ(ObjLib_PrepareSnapshot(handle, &params), OBJLIB_PENDING);
+    EXPECT_EQ(seen, OBJLIB_TOO_MANY_SNAPSHOTS);
+    EXPECT_EQ(ObjLib_Close(&handle), OBJLIB_SUCCESS);
+}
+
+TEST_F(ObjLibTest, SizesHaveLimits) {
+    const std::string path = mFolder / "disk";
+    uint64_t capacity;
+    EXPECT_EQ(ObjLib_GetMaxSizeInfo(path.c_str(), nullptr, &capacity), OBJLIB_SUCCESS);
+    EXPECT_GT(capacity, 0U);
+    EXPECT_LE(capacity, uint64_t{62} << 40);
+    EXPECT_EQ(ObjLib_GetMaxSizeInfo(path.c_str(), nullptr, nullptr), OBJLIB_INVALID);
+    EXPECT_EQ(ObjLib_SupportsSize(path.c_str(), UINT64_MAX), OBJLIB_UNSUPPORTED);
+    // A back end that says nothing about sizes takes 2 TiB.
+    ASSERT_TRUE(ObjLib_RegisterDynamicBE(&countedBE, nullptr));
+    EXPECT_EQ(ObjLib_SupportsSize("counted://x", uint64_t{2} << 40), OBJLIB_SUCCESS);
+    EXPECT_EQ(ObjLib_SupportsSize("counted://x", (uint64_t{2} << 40) + 1), OBJLIB_UNSUPPORTED);
 }
 
 TEST_F(ObjLibTest, TheLastExitWaitsForRequests) {
