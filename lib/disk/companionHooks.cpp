@@ -1,4 +1,4 @@
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 
 DiskLibError DiskLibDigestOpen(DiskLibHandle, const DiskLibOpenParam*, const DiskLibInfo*) {
     return DISKLIB_SUCCESS;

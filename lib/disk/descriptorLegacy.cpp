@@ -10,9 +10,9 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
-#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkInt.h"
 #include "io/geometry.h"
+#include "lifecycle/diskLibNamesInt.h"
 #include "object/hostDisk.h"
 
 namespace {

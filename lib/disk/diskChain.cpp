@@ -9,7 +9,7 @@
 #include "base/iov.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/descriptorInt.h"
 #include "io/file.h"
 

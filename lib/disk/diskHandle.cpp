@@ -5,7 +5,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
 #include "io/file.h"
 

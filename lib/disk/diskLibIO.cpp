@@ -9,7 +9,7 @@
 
 #include "base/iov.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
 
 namespace {

@@ -20,7 +20,7 @@ struct IOVector;
 struct KeySafeUserRing;
 struct ObjCreateParams;
 
-// An open disk. The pointers to companions belong to companionHooks.h.
+// An open disk. The pointers to companions belong to companionHooksInt.h.
 struct DiskLibHandleInt {
     DiskChain* chain;
     DiskLibOpenFlags openFlags;

@@ -4,8 +4,8 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibChildInt.h"
+#include "disk/companionHooksInt.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string>
 
-#include "disk/diskLibCreateParam.h"
 #include "disk/diskLibProgressInt.h"
+#include "lifecycle/diskLibCreateParam.h"
 
 struct BitVector;
 struct CryptoSectorCipherCtx;

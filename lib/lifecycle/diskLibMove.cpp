@@ -5,9 +5,9 @@
 
 #include "base/util.h"
 #include "disk/descriptorInt.h"
-#include "disk/diskLibChildInt.h"
-#include "disk/diskLibCloneInt.h"
-#include "disk/diskLibRenameInt.h"
+#include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibCloneInt.h"
+#include "lifecycle/diskLibRenameInt.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "base/bitVector.h"
-#include "disk/diskLibChildInt.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 
 namespace {

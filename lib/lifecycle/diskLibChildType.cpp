@@ -3,9 +3,9 @@
 #include <string>
 
 #include "base/owned.h"
-#include "disk/diskLibChildInt.h"
 #include "io/file.h"
 #include "io/fileVolume.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 #include "system/featureState.h"
 

@@ -1,5 +1,5 @@
 // What is asked of a new disk, and the objects that it is made of.
-#include "disk/diskLibCreateParam.h"
+#include "lifecycle/diskLibCreateParam.h"
 
 #include <cstring>
 #include <memory>

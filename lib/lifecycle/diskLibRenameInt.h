@@ -23,8 +23,8 @@ DiskLibError DiskLibRenameFileSet(const DiskLibFilePairs& files);
 // one is whole.
 DiskLibError DiskLibRenameFiles(DiskLibHandle handle, const char* destination, bool replace);
 
-// Copies the disk, or its top link when it has parents, into a new one that those can open who could
-// open the source. `cryptoParams` opened it. The record brings no encryption of its own.
+// Copies the disk, or its top link when it has parents, into a new one that those can open who
+// could open the source. `cryptoParams` opened it. The record brings no encryption of its own.
 DiskLibError DiskLibCopyKeepingKeys(DiskLibHandle source, DiskLibCreateParam* param,
                                     KeySafeUserRing* cryptoParams, bool grow,
                                     DiskLibProgressFunc progress, void* progressData);

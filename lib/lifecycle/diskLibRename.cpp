@@ -3,10 +3,10 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibRenameInt.h"
+#include "disk/companionHooksInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
+#include "lifecycle/diskLibRenameInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include "base/ddb.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibChildInt.h"
+#include "disk/companionHooksInt.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 #include "system/featureState.h"
 

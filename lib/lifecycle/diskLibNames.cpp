@@ -5,7 +5,7 @@
 #include "base/str.h"
 #include "base/util.h"
 #include "disk/diskLibInt.h"
-#include "disk/diskLibNamesInt.h"
+#include "lifecycle/diskLibNamesInt.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include "base/bitVector.h"
 #include "base/hostType.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibChildInt.h"
+#include "disk/companionHooksInt.h"
 #include "io/fileIO.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 
 namespace {

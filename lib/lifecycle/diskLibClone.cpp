@@ -4,10 +4,10 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibChildInt.h"
-#include "disk/diskLibCloneInt.h"
+#include "disk/companionHooksInt.h"
 #include "io/file.h"
+#include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibCloneInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/diskLibInt.h"
 #include "io/file.h"
 

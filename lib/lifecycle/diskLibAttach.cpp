@@ -1,5 +1,5 @@
 // Joining a chain that was opened in two pieces.
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "disk/diskLibLayoutInt.h"
+#include "lifecycle/diskLibLayoutInt.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -6,12 +6,12 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/geometry.h"
 #include "io/partition.h"
+#include "lifecycle/diskLibNamesInt.h"
 #include "object/objLib.h"
 #include "system/featureState.h"
 

@@ -13,11 +13,11 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/descriptorInt.h"
-#include "disk/diskLibNamesInt.h"
-#include "disk/diskLibRenameInt.h"
 #include "io/file.h"
+#include "lifecycle/diskLibNamesInt.h"
+#include "lifecycle/diskLibRenameInt.h"
 #include "object/objLib.h"
 #include "system/posix.h"
 

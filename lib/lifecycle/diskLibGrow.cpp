@@ -8,14 +8,14 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/descriptorInt.h"
-#include "disk/diskLibChildInt.h"
-#include "disk/diskLibNamesInt.h"
-#include "disk/diskLibRenameInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/geometry.h"
+#include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibNamesInt.h"
+#include "lifecycle/diskLibRenameInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Encryption and storage policy of new disks that come from another one.
 #include "base/util.h"
-#include "disk/companionHooks.h"
-#include "disk/diskLibChildInt.h"
+#include "disk/companionHooksInt.h"
+#include "lifecycle/diskLibChildInt.h"
 #include "object/keySafe.h"
 #include "object/keySafeUserRing.h"
 #include "object/objLib.h"

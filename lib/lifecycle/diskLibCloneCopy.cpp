@@ -7,9 +7,9 @@
 #include "base/bitVector.h"
 #include "base/isZeroInt.h"
 #include "base/verify.h"
-#include "disk/companionHooks.h"
+#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
-#include "disk/diskLibCloneInt.h"
+#include "lifecycle/diskLibCloneInt.h"
 
 namespace {
 
