@@ -138,6 +138,10 @@ struct CrashKind : DiskKind {
     bool child;  // of a disk of that kind
 };
 
+void PrintTo(const CrashKind& kind, std::ostream* out) {
+    *out << kind.name << (kind.child ? ", a child" : "");
+}
+
 class CrashTest : public DiskTest, public testing::WithParamInterface<CrashKind> {
 protected:
     // Chooses what the next run does, and creates its disk. Returns what was written to its parent.
