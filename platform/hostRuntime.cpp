@@ -2,9 +2,9 @@
 
 #include "io/genericAIOMgr.h"
 #include "io/kernelAIOMgr.h"
-#include "io/poll.h"
-#include "io/vThread.h"
-#include "io/worker.h"
+#include "thread/poll.h"
+#include "thread/vThread.h"
+#include "thread/worker.h"
 
 namespace {
 

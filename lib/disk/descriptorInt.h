@@ -6,7 +6,7 @@
 
 #include "base/ddb.h"
 #include "disk/diskLibInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 #include "io/fileIO.h"
 #include "object/objLib.h"
 

@@ -10,10 +10,10 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkInt.h"
-#include "io/geometry.h"
-#include "lifecycle/diskLibNamesInt.h"
 #include "object/hostDisk.h"
+#include "partition/geometry.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 
 #include "base/verify.h"
 #include "disk/diskChainInt.h"
-#include "io/mxUser.h"
 #include "object/objLib.h"
 #include "system/err.h"
 #include "system/featureState.h"
+#include "thread/mxUser.h"
 
 extern const DiskLibMiscOptions defaultDiskLibMiscOptions = {
     .zeroChunkSectors = 128,

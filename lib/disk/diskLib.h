@@ -15,8 +15,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "disk/diskLibCreateParam.h"
 #include "disk/diskLibTypes.h"
-#include "lifecycle/diskLibCreateParam.h"
 
 struct BitVector;
 struct CryptoSectorCipherCtx;

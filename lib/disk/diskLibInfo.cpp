@@ -14,7 +14,7 @@
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
 #include "io/fileIO.h"
-#include "io/partition.h"
+#include "partition/partition.h"
 #include "platform/cryptoSector.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include "base/util.h"
 #include "disk/diskChainInt.h"
 #include "io/fileIO.h"
-#include "io/partition.h"
 #include "object/hostDisk.h"
 #include "object/objLib.h"
+#include "partition/partition.h"
 
 namespace {
 

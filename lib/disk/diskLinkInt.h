@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "disk/diskLibInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 
 struct BitVector;
 struct Descriptor;

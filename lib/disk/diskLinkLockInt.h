@@ -2,7 +2,7 @@
 #pragma once
 
 #include "disk/diskLinkInt.h"
-#include "io/mxUser.h"
+#include "thread/mxUser.h"
 
 class DiskLinkLock {
 public:

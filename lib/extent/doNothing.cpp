@@ -2,7 +2,7 @@
 #include "base/util.h"
 #include "base/verify.h"
 #include "disk/diskLinkInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 
 namespace {
 

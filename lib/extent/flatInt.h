@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 
 // The file's name as an extent's line has it: quoted, and without the folder when that is the
 // descriptor's; escaped and without quotes when it holds a line end.

@@ -8,9 +8,9 @@
 
 #include "base/owned.h"
 #include "base/verify.h"
+#include "disk/diskLibCreateParam.h"
 #include "extent/sparseCompressionInt.h"
 #include "extent/sparseInt.h"
-#include "lifecycle/diskLibCreateParam.h"
 #include "platform/cryptoSector.h"
 
 struct DiskLibCmpToken {

@@ -13,9 +13,9 @@
 #include "disk/diskLibInt.h"
 #include "extent/sparseInt.h"
 #include "io/file.h"
-#include "io/mxUser.h"
 #include "system/posix.h"
 #include "system/utilSleep.h"
+#include "thread/mxUser.h"
 
 namespace {
 

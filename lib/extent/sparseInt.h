@@ -19,7 +19,7 @@
 #include "base/bitVector.h"
 #include "base/owned.h"
 #include "disk/diskLinkInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 #include "extent/gdCacheInt.h"
 #include "extent/gtCacheInt.h"
 #include "extent/sparseUtil.h"

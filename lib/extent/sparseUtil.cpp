@@ -8,8 +8,8 @@
 
 #include "base/owned.h"
 #include "base/verify.h"
+#include "disk/diskLibCreateParam.h"
 #include "extent/sparseInt.h"
-#include "lifecycle/diskLibCreateParam.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "base/iov.h"
 #include "base/util.h"
 #include "disk/diskLinkInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -9,13 +9,13 @@
 #include "base/util.h"
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
-#include "io/mxUser.h"
 #include "io/superUserInt.h"
 #include "net/httpError.h"
 #include "platform/kernel.h"
 #include "system/err.h"
 #include "system/msgId.h"
 #include "system/utilSleep.h"
+#include "thread/mxUser.h"
 
 namespace {
 

@@ -15,11 +15,11 @@
 #include "base/util.h"
 #include "io/file.h"
 #include "io/fileInt.h"
-#include "io/mxUser.h"
 #include "platform/log.h"
 #include "system/posix.h"
 #include "system/preference.h"
 #include "system/utilPath.h"
+#include "thread/mxUser.h"
 
 namespace {
 

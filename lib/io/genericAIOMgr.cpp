@@ -15,9 +15,9 @@
 #include "base/poolCtx.h"
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
-#include "io/mxUser.h"
-#include "io/worker.h"
 #include "system/config.h"
+#include "thread/mxUser.h"
+#include "thread/worker.h"
 
 namespace {
 

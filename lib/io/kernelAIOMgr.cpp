@@ -19,9 +19,9 @@
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
 #include "io/fileIOInt.h"
-#include "io/mxUser.h"
-#include "io/poll.h"
 #include "system/config.h"
+#include "thread/mxUser.h"
+#include "thread/poll.h"
 
 namespace {
 

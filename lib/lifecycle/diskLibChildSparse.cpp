@@ -8,11 +8,11 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/companionHooksInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibLayoutInt.h"
-#include "lifecycle/diskLibNamesInt.h"
 #include "object/objLib.h"
 #include "system/err.h"
 

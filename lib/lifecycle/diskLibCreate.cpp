@@ -11,12 +11,12 @@
 #include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
 #include "io/file.h"
-#include "io/geometry.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibLayoutInt.h"
 #include "object/hostDisk.h"
 #include "object/keySafeUserRing.h"
 #include "object/objLib.h"
+#include "partition/geometry.h"
 #include "system/featureState.h"
 #include "system/id.h"
 

@@ -10,13 +10,13 @@
 #include "base/util.h"
 #include "disk/companionHooksInt.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
-#include "io/geometry.h"
 #include "lifecycle/diskLibChildInt.h"
-#include "lifecycle/diskLibNamesInt.h"
 #include "lifecycle/diskLibRenameInt.h"
 #include "object/objLib.h"
+#include "partition/geometry.h"
 
 namespace {
 

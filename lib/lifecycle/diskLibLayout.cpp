@@ -6,13 +6,13 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
-#include "io/geometry.h"
-#include "io/partition.h"
-#include "lifecycle/diskLibNamesInt.h"
 #include "object/objLib.h"
+#include "partition/geometry.h"
+#include "partition/partition.h"
 #include "system/featureState.h"
 
 namespace {

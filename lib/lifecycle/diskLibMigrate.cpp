@@ -9,9 +9,9 @@
 #include "base/util.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibNamesInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibLayoutInt.h"
-#include "lifecycle/diskLibNamesInt.h"
 #include "lifecycle/diskLibRenameInt.h"
 #include "object/keySafeUserRing.h"
 

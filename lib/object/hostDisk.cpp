@@ -7,8 +7,8 @@
 #include <sys/stat.h>
 
 #include "io/fileIO.h"
-#include "io/geometryGuess.h"
 #include "object/hostDiskInt.h"
+#include "partition/geometryGuess.h"
 #include "platform/log.h"
 #include "system/posix.h"
 

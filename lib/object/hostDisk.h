@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "io/geometry.h"
 #include "object/objLib.h"
+#include "partition/geometry.h"
 
 extern "C" {
 

@@ -10,12 +10,12 @@
 #include "base/util.h"
 #include "io/aioMgr.h"
 #include "io/fileIO.h"
-#include "io/mxUser.h"
-#include "io/rbtInt32.h"
 #include "object/objBackEndsInt.h"
 #include "object/objLibInt.h"
 #include "system/err.h"
 #include "system/msgId.h"
+#include "thread/mxUser.h"
+#include "thread/rbtInt32.h"
 
 namespace {
 

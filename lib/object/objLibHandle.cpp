@@ -1,9 +1,9 @@
 // Open objects: the table of handles, opening and closing, and requests on them.
-#include "io/mxUser.h"
-#include "io/rbtInt32.h"
 #include "object/objLib.h"
 #include "object/objLibInt.h"
 #include "platform/log.h"
+#include "thread/mxUser.h"
+#include "thread/rbtInt32.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <string>
 
-#include "io/mxUser.h"
 #include "system/dictionary.h"
 #include "system/msg.h"
+#include "thread/mxUser.h"
 
 // One for the process, reached only through MsgLocked.
 struct MsgState {

@@ -8,7 +8,6 @@
 
 #include "base/str.h"
 #include "base/util.h"
-#include "io/mxUser.h"
 #include "system/config.h"
 #include "system/coreDump.h"
 #include "system/msg.h"
@@ -16,6 +15,7 @@
 #include "system/utilBacktrace.h"
 #include "system/utilSleep.h"
 #include "system/vThreadBase.h"
+#include "thread/mxUser.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "io/mxUser.h"
 #include "system/dictionary.h"
 #include "system/utilPath.h"
+#include "thread/mxUser.h"
 
 namespace {
 

@@ -9,10 +9,10 @@
 #include "base/dynArray.h"
 #include "base/hashTable.h"
 #include "disk/diskLibInt.h"
-#include "disk/quellix.h"
 #include "io/fileIO.h"
 #include "object/keySafe.h"
 #include "object/objLib.h"
+#include "quellix/quellix.h"
 #include "support/chainFixture.h"
 
 namespace {

@@ -11,7 +11,7 @@
 
 #include "base/bitVector.h"
 #include "base/isZeroInt.h"
-#include "extent/extentInt.h"
+#include "disk/extentInt.h"
 #include "object/objLib.h"
 #include "support/diskFixture.h"
 #include "support/testAIOMgr.h"

@@ -12,7 +12,7 @@
 #include <fstream>
 #include <map>
 
-#include "disk/quellix.h"
+#include "quellix/quellix.h"
 #include "support/diskFixture.h"
 
 namespace {

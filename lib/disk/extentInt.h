@@ -1,0 +1,286 @@
+// Extents: the files and objects that hold the data of a disk's links. Each type is a table of
+// operations behind which its format is hidden.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "disk/diskLibCreateParam.h"
+#include "disk/diskLibProgressInt.h"
+
+struct BitVector;
+struct CryptoSectorCipherCtx;
+struct DiskChain;
+struct DiskCopyContext;
+struct DiskLibCheckResults;
+struct DiskLibSpaceReqList;
+struct DiskLink;
+struct DiskLinkCompletionRecord;
+struct Extent;
+struct IOVector;
+
+typedef uint32_t ExtentType;
+constexpr ExtentType EXTENT_SPARSE = 0;
+constexpr ExtentType EXTENT_FLAT = 1;
+constexpr ExtentType EXTENT_ZERO = 2;
+constexpr ExtentType EXTENT_GARN = 3;
+constexpr ExtentType EXTENT_VPC_SPARSE = 4;
+constexpr ExtentType EXTENT_VHDX = 5;
+constexpr ExtentType EXTENT_NBD = 6;
+constexpr ExtentType EXTENT_VPC_FLAT = 7;
+constexpr ExtentType EXTENT_GARN_LEGACY = 8;
+constexpr ExtentType EXTENT_GARN_SPARSE = 9;
+constexpr ExtentType EXTENT_GARN_RDM = 11;
+constexpr ExtentType EXTENT_GARN_RAW = 12;
+constexpr ExtentType EXTENT_GARN_LEGACY_SPARSE = 14;
+constexpr ExtentType EXTENT_GARN_LEGACY_RDM = 15;
+constexpr ExtentType EXTENT_PARALLELS_SPARSE = 16;
+constexpr ExtentType EXTENT_V2I = 17;
+constexpr ExtentType EXTENT_PLUGIN = 18;
+constexpr ExtentType EXTENT_SE_SPARSE = 19;
+constexpr ExtentType EXTENT_BREL_SPARSE = 20;
+
+struct ExtentOpenParams {
+    DiskLibOpenFlags openFlags;
+    uint32_t access;       // EXTENT_RDONLY and so on
+    uint64_t startSector;  // in the link
+    uint64_t size;         // in sectors, as the descriptor says; 0: as the file says
+    ExtentType type;
+    const char* ioMgrName;  // NULL: as the options say
+    uint64_t reserved;
+    uint64_t linkWord;  // from the open request of the link
+};
+
+// The head of every open extent; each type derives its record from it.
+struct Extent {
+    const struct ExtentInterface* interface;
+    Extent* next;             // in the link
+    DiskLink* link;           // NULL until there is one, and for extents without
+    ExtentOpenParams params;  // access and size are what Open found
+};
+
+// How an extent hands a run of sectors back to its link.
+enum ExtentRun : int32_t {
+    EXTENT_RUN_HELD = 0,    // its DoRWv has the data
+    EXTENT_RUN_ABSENT = 1,  // the parent decides
+    EXTENT_RUN_ZERO = 2,    // reads as zeros, whatever a parent holds
+};
+
+// An open file of the hypervisor's volumes.
+struct ExtentVolumeFile {
+    uint64_t handleID;  // the volume's own
+    uint32_t descriptor;
+};
+
+// Freed with ExtentInfoFree. A type fills what it knows.
+struct ExtentInfo {
+    char* fileName;
+    uint64_t capacity;  // in sectors, as the next set by the link
+    uint32_t access;
+    ExtentType type;
+    ObjExtParams* objParams;
+    uint32_t grainSize;                  // in sectors
+    const ExtentVolumeFile* volumeFile;  // NULL on other volumes; not owned
+    uint32_t contentID;                  // of legacy types
+    uint8_t* deviceInfo;
+    char* deviceID;
+    uint32_t compressAlgorithm;
+    const char* descriptorPath;  // for SetInfo: where the descriptor lies now; not owned
+    bool hasAllocation;          // the next two tell something
+    DiskLibFileAllocationType allocType;
+    uint32_t detail1;  // the details of DiskLibInfo
+    uint32_t detail2;
+    uint64_t detail3;
+    uint64_t detail4;
+};
+
+struct ExtentSpaceUsed {
+    char* fileName;  // malloc'ed
+    uint64_t bytes;
+};
+
+// What legacy formats keep in their headers in place of a descriptor. Freed with
+// DiskLibFreeLegacyInfo.
+struct DiskLibLegacyInfo {
+    uint32_t numMembers;
+    uint32_t member;
+    uint64_t capacity;
+    uint64_t maxMemberLength;
+    uint32_t CID;
+    uint32_t toolsVersion;
+    uint32_t virtualHWVersion;
+    DiskLibAdapterType adapterType;
+    bool hasParent;
+    uint32_t parentCID;
+    char* parentFileName;
+    DiskLibGeometry geometry;  // without a parent
+};
+
+typedef uint32_t ExtentWork;  // what GetWorkNeeded is asked about
+constexpr ExtentWork EXTENT_WORK_DEFRAGMENT = 0;
+constexpr ExtentWork EXTENT_WORK_SHRINK = 1;
+constexpr ExtentWork EXTENT_WORK_UNMAP = 4;
+
+// Sectors have 512 bytes. Operations that take a completion record return DISKLIB_ASYNC when their
+// bytes are or will be accounted to it, exactly once; for any other result nothing was accounted. A
+// slot that is NULL means that the type doesn't support the operation.
+struct ExtentInterface {
+    const char* name;
+
+    // `text` is what follows the type's keyword in the descriptor, `directory` the descriptor's.
+    // The extent takes its own reference to the cipher context, which may be NULL.
+    DiskLibError (*Open)(const ExtentOpenParams* params, const char* text, const char* directory,
+                         CryptoSectorCipherCtx* cipher, Extent** extent);
+    DiskLibError (*Close)(Extent* extent);  // frees the record whatever happens
+
+    // Serves a piece in sectors of the extent: hands each run of it to DiskLinkExtentRWvToChain
+    // with its disposition. Takes the piece (frees it in the end) unless it returns another result
+    // than DISKLIB_ASYNC.
+    DiskLibError (*RWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                        DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
+    // Reads or writes one run that is the extent's. The piece stays the caller's, who frees it as
+    // soon as this returns: keep copies of entries that are needed later.
+    DiskLibError (*DoRWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                          DiskLinkCompletionRecord* record, uint32_t flags);
+
+    DiskLibError (*IsCreateParamValid)(const DiskLibExtentCreateParam* param);
+    // Adds the sectors that the new extent needs; `supported`: the volume can hold such a file.
+    DiskLibError (*CreateSpaceRequired)(const DiskLibExtentCreateParam* param,
+                                        DiskLibSpaceReqList** list, bool* supported);
+    // `firstSector` is that of the extent in its link.
+    DiskLibError (*Create)(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
+                           uint64_t firstSector, DiskLibProgressRecord* progress);
+    // Keyword, quoted name and line feed, malloc'ed.
+    DiskLibError (*WriteDescriptorLine)(const DiskLibExtentCreateParam* param,
+                                        const char* directory, char** line);
+    char* (*GetExtentLine)(Extent* extent);  // the text behind the keyword; empty: leave it as is
+    uint64_t (*EmbeddedDescriptorOffset)(const DiskLibExtentCreateParam* param);
+    DiskLibError (*GetInfo)(Extent* extent, ExtentInfo** info);
+    DiskLibError (*SetInfo)(Extent* extent, const ExtentInfo* info);  // texts of NULL stay
+
+    DiskLibError (*GetFragmentation)(Extent* extent, uint32_t* fragmented, uint32_t* allocated);
+    DiskLibError (*Defragment)(Extent* extent, DiskLinkCompletionRecord* record,
+                               DiskLibProgressRecord* progress, const char* alternateDirectory);
+    DiskLibError (*Shrink)(Extent* extent, DiskLinkCompletionRecord* record,
+                           DiskLibProgressRecord* progress, bool hasParent, uint32_t mode,
+                           const char* alternateDirectory);
+    bool (*GetWorkNeeded)(ExtentWork work, Extent* extent, uint64_t argument1, uint64_t argument2,
+                          uint64_t* sectors);
+    // Adds to the summary what is wrong; `results`, for Repair, are NULL when nothing is.
+    DiskLibError (*Check)(Extent* extent, DiskLibCheckResults* summary, void** results);
+    DiskLibError (*Repair)(Extent* extent, void* results);
+    void (*CheckResultsFree)(void* results);
+    DiskLibError (*GetLegacyInfo)(Extent* extent, DiskLibLegacyInfo** info);
+    DiskLibError (*SetLegacyInfo)(Extent* extent, const DiskLibLegacyInfo* info);
+
+    bool (*Wait)(Extent* extent);  // whether there was anything to wait for
+    DiskLibError (*SetPerformanceHint)(Extent* extent, uint32_t hint);
+    void (*Periodic)(Extent* extent);
+
+    DiskLibError (*InvalidateSectorChunks)(Extent* extent, uint64_t chunkSize,
+                                           DiskLibProgressRecord* progress,
+                                           const BitVector* chunks);
+    DiskLibError (*GetAllocatedSectorChunks)(Extent* extent, uint64_t chunkSize, uint64_t start,
+                                             uint64_t count, uint32_t option, void* argument,
+                                             BitVector* chunks);
+    DiskLibError (*DiffAllocatedSectorChunks)(Extent* extent, Extent* other, uint64_t chunkSize,
+                                              uint64_t start, uint64_t count, BitVector* chunks);
+    DiskLibError (*SyncData)(Extent* extent);
+    DiskLibError (*GetSize)(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
+    DiskLibError (*GetSpaceUsedInfo)(Extent* extent, ExtentSpaceUsed* used);
+
+    DiskLibError (*CloneFileCopy)(Extent* source, Extent* destination, uint32_t mode,
+                                  uint8_t option, uint32_t optionWord, void* argument1,
+                                  void* argument2);
+    DiskLibError (*ShrinkCancel)(Extent* extent, DiskLinkCompletionRecord* record);
+    DiskLibError (*Unmap)(Extent* extent, uint64_t start, uint64_t count,
+                          DiskLibProgressRecord* progress, DiskLinkCompletionRecord* record);
+
+    DiskLibError (*CloneObject)(Extent* source, DiskLibExtentCreateParam* destination,
+                                uint32_t flags, DiskLibProgressRecord* progress);
+    DiskLibError (*SnapObject)(Extent* source, DiskLibExtentCreateParam* param, uint32_t flags,
+                               DiskLibProgressRecord* progress, bool fresh);
+    DiskLibError (*PrepareSnap)(Extent* source, DiskLibExtentCreateParam* param, uint32_t flags,
+                                DiskLibCompletionCB completion, void* clientData);
+    DiskLibError (*Revert)(Extent* extent, Extent* target, DiskLibProgressRecord* progress);
+    DiskLibError (*CopyDiffs)(Extent* source, Extent* parent, Extent* destination,
+                              DiskLibProgressRecord* progress);
+    DiskLibError (*GetUnmapInfo)(Extent* extent, DiskLibUnmapInfo* info);
+    bool (*IsPrepareSupported)(const DiskLibExtentCreateParam* param);
+    DiskLibError (*GetBlockSizes)(Extent* extent, uint32_t sizes[3]);
+    DiskLibError (*SetCallback)(Extent* extent, uint32_t kind, void* callback);
+    DiskLibError (*ConvertAllocationType)(Extent* extent, DiskLibAllocateType type,
+                                          DiskLibProgressRecord* progress);
+
+    uint32_t (*GetObjHandle)(const Extent* extent);  // of the object with the data, or 0
+};
+
+extern const ExtentInterface sparseExtentInterface;
+extern const ExtentInterface flatExtentInterface;
+extern const ExtentInterface zeroExtentInterface;
+
+// NULL for numbers that aren't types and for types that this library doesn't have.
+const ExtentInterface* ExtentGetInterface(ExtentType type);
+
+void ExtentInfoFree(ExtentInfo* info);
+
+// The folder of a descriptor in the form that Open takes, never empty.
+std::string ExtentDirectoryOf(const char* descriptorPath);
+// A file as an extent's line names it: without the folder when that is the descriptor's.
+std::string ExtentNameInLine(const char* path, const char* directory);
+
+// The shared answers of types without an operation of their own, one for each slot.
+extern "C" {
+DiskLibError DoNothingExtentOpen(const ExtentOpenParams* params, const char* text,
+                                 const char* directory, CryptoSectorCipherCtx* cipher,
+                                 Extent** extent);
+DiskLibError DoNothingExtentIsCreateParamValid(const DiskLibExtentCreateParam* param);
+DiskLibError DoNothingExtentCreateSpaceRequired(const DiskLibExtentCreateParam* param,
+                                                DiskLibSpaceReqList** list, bool* supported);
+DiskLibError DoNothingExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
+                                   uint64_t firstSector, DiskLibProgressRecord* progress);
+DiskLibError DoNothingExtentWriteDescriptorLine(const DiskLibExtentCreateParam* param,
+                                                const char* directory, char** line);
+char* DoNothingExtentGetExtentLine(Extent* extent);
+uint64_t DoNothingExtentEmbeddedDescriptorOffset(const DiskLibExtentCreateParam* param);
+DiskLibError DoNothingExtentSetInfo(Extent* extent, const ExtentInfo* info);
+DiskLibError DoNothingExtentGetFragmentation(Extent* extent, uint32_t* fragmented,
+                                             uint32_t* allocated);
+DiskLibError DoNothingExtentDefragment(Extent* extent, DiskLinkCompletionRecord* record,
+                                       DiskLibProgressRecord* progress,
+                                       const char* alternateDirectory);
+DiskLibError DoNothingExtentShrink(Extent* extent, DiskLinkCompletionRecord* record,
+                                   DiskLibProgressRecord* progress, bool hasParent, uint32_t mode,
+                                   const char* alternateDirectory);
+bool DoNothingExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
+                                  uint64_t argument2, uint64_t* sectors);
+DiskLibError DoNothingExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
+DiskLibError DoNothingExtentRepair(Extent* extent, void* results);
+void DoNothingExtentCheckResultsFree(void* results);
+DiskLibError DoNothingExtentGetLegacyInfo(Extent* extent, DiskLibLegacyInfo** info);
+DiskLibError DoNothingExtentSetLegacyInfo(Extent* extent, const DiskLibLegacyInfo* info);
+DiskLibError DoNothingExtentSetPerformanceHint(Extent* extent, uint32_t hint);
+void DoNothingExtentPeriodic(Extent* extent);
+DiskLibError DoNothingExtentInvalidateSectorChunks(Extent* extent, uint64_t chunkSize,
+                                                   DiskLibProgressRecord* progress,
+                                                   const BitVector* chunks);
+DiskLibError DoNothingExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize,
+                                                     uint64_t start, uint64_t count,
+                                                     uint32_t option, void* argument,
+                                                     BitVector* chunks);
+DiskLibError DoNothingExtentDiffAllocatedSectorChunks(Extent* extent, Extent* other,
+                                                      uint64_t chunkSize, uint64_t start,
+                                                      uint64_t count, BitVector* chunks);
+DiskLibError DoNothingExtentSyncData(Extent* extent);
+DiskLibError DoNothingExtentGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
+DiskLibError DoNothingExtentGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used);
+DiskLibError DoNothingExtentCloneFileCopy(Extent* source, Extent* destination, uint32_t mode,
+                                          uint8_t option, uint32_t optionWord, void* argument1,
+                                          void* argument2);
+DiskLibError DoNothingExtentShrinkCancel(Extent* extent, DiskLinkCompletionRecord* record);
+DiskLibError DoNothingExtentUnmap(Extent* extent, uint64_t start, uint64_t count,
+                                  DiskLibProgressRecord* progress,
+                                  DiskLinkCompletionRecord* record);
+DiskLibError DoNothingGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info);
+DiskLibError DoNothingSetCallback(Extent* extent, uint32_t kind, void* callback);
+}
