@@ -14,3 +14,7 @@ install(EXPORT quellixerTargets NAMESPACE quellixer:: DESTINATION ${packageFolde
 write_basic_package_version_file(${PROJECT_BINARY_DIR}/quellixerConfigVersion.cmake
   COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/quellixerConfigVersion.cmake DESTINATION ${packageFolder})
+
+file(RELATIVE_PATH toPrefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
+configure_file(cmake/quellixer.pc.in quellixer.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/quellixer.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

@@ -1,23 +1,10 @@
 // A host in one page: makes a disk, writes to it, takes a snapshot, copies it, folds it
 // back and tidies up.
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <string>
-
-#include "disk/diskLib.h"
-#include "platform/log.h"
+#include "support.h"
 
 namespace {
 
 constexpr uint64_t capacity = 2048 * 1024;  // sectors: 1 GiB
-
-void Check(DiskLibError error, const char* what) {
-    if (!DiskLibOk(error)) {
-        std::fprintf(stderr, "Could not %s: %s\n", what, DiskLib_Err2String(error));
-        std::exit(1);
-    }
-}
 
 DiskLibHandle Open(const std::string& path, DiskLibOpenFlags flags = 0) {
     DiskLibHandle disk = nullptr;
@@ -55,15 +42,13 @@ void Describe(const std::string& path) {
 }  // namespace
 
 int main() {
-    Log_SetMaximumLevel(logWarning);
-    std::string folder = std::filesystem::temp_directory_path() / "firstHost-XXXXXX";
-    if (mkdtemp(folder.data()) == nullptr || !DiskLib_Init()) {
-        std::perror("Could not start");
+    const ExampleFolder folder;
+    if (!DiskLib_Init()) {
         return 1;
     }
-    std::string base = folder + "/disk.qld";
-    std::string copy = folder + "/copy.qld";
-    const std::string snapshot = folder + "/snapshot.qld";
+    std::string base = folder / "disk.qld";
+    std::string copy = folder / "copy.qld";
+    const std::string snapshot = folder / "snapshot.qld";
 
     // A disk that takes space as it is written to.
     DiskLibCreateParam create = {};
@@ -106,6 +91,5 @@ int main() {
         Check(DiskLib_Unlink(path.c_str(), nullptr), "remove a disk");
     }
     DiskLib_Exit();
-    std::filesystem::remove(folder);
     return 0;
 }

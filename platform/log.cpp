@@ -27,7 +27,7 @@
 namespace {
 
 std::atomic<LogSink> sink{nullptr};
-std::atomic<uint32_t> maximumLevel{logInfo};
+std::atomic<uint32_t> maximumLevel{logWarning};
 
 // Once a file was open its descriptor stays: a thread that is writing must never find it closed or
 // given to another file. What it stands for is exchanged instead.

@@ -63,7 +63,8 @@ void Log_DisableThrottling();
 
 // For the host, normally before it starts the library. A NULL sink brings the default back.
 void Log_SetSink(LogSink sink);
-// The highest level that is written; logInfo unless set.
+// The highest level that is written; logWarning unless set. The reason of an error is an entry of
+// logInfo: a host that shows reasons raises the level and keeps the entries in a sink.
 void Log_SetMaximumLevel(uint32_t level);
 // Appends all further entries to the file, which is created when missing and readable by its owner
 // alone. FALSE with errno when it can't be opened: entries then go where they went before. NULL

@@ -2,14 +2,16 @@
 //
 //     DiskLib_Init();
 //     DiskLibHandle disk;
-//     DiskLib_Open("/disks/data.qld", OPEN_LOCK, NULL, &disk);
+//     DiskLib_Open("/disks/data.qld", OPEN_LOCK | OPEN_PARENT, NULL, &disk);
 //     DiskLib_Read(disk, 0, 8, buffer, NULL, NULL);
 //     DiskLib_Close(disk);
 //     DiskLib_Exit();
 //
 // Any thread may open, read and write; one disk must not be closed while it is in use. Before
-// DiskLib_Init calls give DISKLIB_NOINIT. Texts and records returned through pointers are new and
-// freed by the caller, with free() unless another function is named.
+// DiskLib_Init calls give DISKLIB_NOINIT. What exactly was wrong stands in the log (platform/log.h;
+// examples/reasonAndRepair.cpp shows how to keep its last lines for a user). Texts and records
+// returned through pointers are new and freed by the caller, with free() unless another function is
+// named.
 #pragma once
 
 #include <cstddef>
@@ -62,6 +64,8 @@ struct DiskLibCheckResults {
     void* chainResults;
 };
 
+// For a disk that doesn't open after a crash (DISKLIB_NEEDSREPAIR). Check says what a repair would
+// cost before Repair does it; a disk that needs none is left as it is.
 DiskLibError DiskLib_Check(const char* fileName, KeySafeUserRing* cryptoParams,
                            DiskLibCheckResults** results);
 DiskLibError DiskLib_Repair(const char* fileName, KeySafeUserRing* cryptoParams,
@@ -69,8 +73,8 @@ DiskLibError DiskLib_Repair(const char* fileName, KeySafeUserRing* cryptoParams,
 void DiskLib_CheckResultsFree(DiskLibCheckResults* results);
 
 // --- Reading and writing, in sectors of 512 bytes. Without a callback the result is the outcome.
-// With one it is always DISKLIB_ASYNC, and the callback gets the outcome, on any thread; the
-// buffers must live until then.
+// With one it is always DISKLIB_ASYNC, and the callback gets the outcome, on any thread and perhaps
+// before the call returns; the buffers must live until then.
 
 DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCompletionCB callback,
                          void* clientData);

@@ -16,6 +16,8 @@ constexpr DiskLibCreateFlags CREATE_FILTER_KIND2 = 0x10;
 constexpr DiskLibCreateFlags CREATE_NEW_IDENTITY = 0x20;
 constexpr DiskLibCreateFlags CREATE_NATIVE_KEEP_OBJECT = 0x40;
 constexpr DiskLibCreateFlags CREATE_NATIVE_CLONE_OPTION = 0x80;
+// Without I/O filters. An encrypted disk that no filter encrypts needs it: the library does so
+// itself.
 constexpr DiskLibCreateFlags CREATE_NO_FILTERS = 0x100;
 constexpr DiskLibCreateFlags CREATE_FINALIZE_COPIED_CHILD = 0x200;
 constexpr DiskLibCreateFlags CREATE_NO_NATIVE_SPARSE = 0x400;
@@ -101,7 +103,7 @@ struct DiskLibCreateParam {
     ObjExtParams* objParams;  // NULL: the library makes them
     bool nativePossible;      // both filled for children
     bool nativeSnapRWPossible;
-    DiskLibCryptoCreateParam* crypto;  // NULL for a plain disk
+    DiskLibCryptoCreateParam* crypto;  // NULL for a plain disk; see CREATE_NO_FILTERS
     const char* hintFile;              // new files take its permissions
     DiskLibGeometry geometry;  // to record in place of the computed one when sectors isn't 0
     const char* spifSpecList;

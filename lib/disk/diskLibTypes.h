@@ -16,43 +16,62 @@ struct PartitionList;
 constexpr uint32_t DISKLIB_SECTOR_SIZE = 512;
 constexpr uint32_t DISKLIB_NO_PARENT = 0xFFFFFFFF;  // as a parent's content ID
 
-// How a disk is opened. Bits above 0xFFFFFF that have no name here make an open fail.
+// How a disk is opened. For I/O that is nearly always OPEN_LOCK | OPEN_PARENT. Bits above 0xFFFFFF
+// that have no name here make an open fail.
 typedef uint32_t DiskLibOpenFlags;
-constexpr DiskLibOpenFlags OPEN_NOIO = 0x1;    // only what describes the disk
-constexpr DiskLibOpenFlags OPEN_PARENT = 0x2;  // with its parents
+// Only what describes the disk: information and the disk database, no data. Needs no lock.
+constexpr DiskLibOpenFlags OPEN_NOIO = 0x1;
+// With its parents, down to the base. Without it only what the disk itself holds is there: a
+// snapshot reads as zeros wherever its parent has the data, and a write there makes them stay.
+// Leave it out to copy or mend a single link, never to use a disk.
+constexpr DiskLibOpenFlags OPEN_PARENT = 0x2;
 constexpr DiskLibOpenFlags OPEN_RDONLY = 0x4;
-constexpr DiskLibOpenFlags OPEN_LOCK = 0x8;  // needed for I/O
-constexpr DiskLibOpenFlags OPEN_BUFFERED = 0x10;
-constexpr DiskLibOpenFlags OPEN_SYNC = 0x20;
+// Needed for I/O: one writer, or any number of readers. While another process has the disk, the
+// open waits for it, nearly a minute, and then fails with DISKLIB_FILEIO, for which
+// Quellix_ExtractFileIOErr says FILEIO_LOCK_FAILED. A lock whose owner has died is taken over. The
+// lock is a file beside the disk, so no disk opens on a volume without room for it.
+constexpr DiskLibOpenFlags OPEN_LOCK = 0x8;
+constexpr DiskLibOpenFlags OPEN_BUFFERED = 0x10;  // has no effect any more
+constexpr DiskLibOpenFlags OPEN_SYNC = 0x20;      // each write lasts when it is reported
+// Parents are writable, too, as a combine needs it; on the hypervisor's volumes several hosts may
+// write.
 constexpr DiskLibOpenFlags OPEN_MULTIWRITER = 0x40;
-constexpr DiskLibOpenFlags OPEN_HOSTEDIO = 0x100;
+constexpr DiskLibOpenFlags OPEN_HOSTEDIO = 0x100;  // by itself where the kernel can't; never needed
 constexpr DiskLibOpenFlags OPEN_KEEP_CID = 0x200;  // writes leave the content ID as it is
+// With OPEN_NOIO: data files that are missing don't keep the disk from opening.
 constexpr DiskLibOpenFlags OPEN_FILLER_EXTENTS = 0x400;
+// After a crash a disk may fail to open with DISKLIB_NEEDSREPAIR. With this flag it is checked,
+// repaired if no data is lost by that, and opened; with the next one whatever is lost. See
+// DiskLib_Check for asking first.
 constexpr DiskLibOpenFlags OPEN_CHECK_REPAIR = 0x800;
 constexpr DiskLibOpenFlags OPEN_FORCE_REAPIR = 0x1000;
-constexpr DiskLibOpenFlags OPEN_LOCKFORNS = 0x2000;
-constexpr DiskLibOpenFlags OPEN_NO_LOCK_RETRY = 0x4000;
+constexpr DiskLibOpenFlags OPEN_LOCKFORNS = 0x2000;      // the lock that guards names, for one link
+constexpr DiskLibOpenFlags OPEN_NO_LOCK_RETRY = 0x4000;  // don't wait for a locked disk
+// Past the system's cache, through the I/O manager that the options name for it.
 constexpr DiskLibOpenFlags OPEN_DIRECT = 0x8000;
-constexpr DiskLibOpenFlags OPEN_INFO = 0x10000;
-constexpr DiskLibOpenFlags OPEN_WRONLY = 0x20000;
-constexpr DiskLibOpenFlags OPEN_NOFILTERS = 0x80000;
-constexpr DiskLibOpenFlags OPEN_INFO_ONLY = 0x100000;
-constexpr DiskLibOpenFlags OPEN_FORCE_FILTERS = 0x200000;
-constexpr DiskLibOpenFlags OPEN_SESSION_LOCK = 0x400000;
+constexpr DiskLibOpenFlags OPEN_INFO = 0x10000;            // leaves the partitions of a device out
+constexpr DiskLibOpenFlags OPEN_WRONLY = 0x20000;          // has no effect any more
+constexpr DiskLibOpenFlags OPEN_NOFILTERS = 0x80000;       // without the disk's I/O filters
+constexpr DiskLibOpenFlags OPEN_INFO_ONLY = 0x100000;      // OPEN_NOIO and OPEN_INFO
+constexpr DiskLibOpenFlags OPEN_FORCE_FILTERS = 0x200000;  // I/O filters in spite of the two above
+constexpr DiskLibOpenFlags OPEN_SESSION_LOCK = 0x400000;   // OPEN_LOCK for a session of the storage
 constexpr DiskLibOpenFlags OPEN_DESCRIPTOR_ONLY = 0x1000000;     // the library's own
 constexpr DiskLibOpenFlags OPEN_SPECIAL_FASTUPDATE = 0x2000000;  // the library's own
 
+// The types marked with a star are made from a record that names a file and a capacity. Custom,
+// full and partitioned devices need more (see DiskLibCreateParam). The others can only be opened,
+// or live on the hypervisor's volumes.
 typedef uint32_t DiskLibCreateType;
-constexpr DiskLibCreateType DISKLIB_CREATE_CUSTOM = 1;
-constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_SPARSE = 2;
-constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_FLAT = 3;
+constexpr DiskLibCreateType DISKLIB_CREATE_CUSTOM = 1;  // made of extents that the record lists
+constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_SPARSE = 2;  // * grows as it is written to
+constexpr DiskLibCreateType DISKLIB_CREATE_MONOLITHIC_FLAT = 3;    // * has all its space
 constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_SPARSE = 4;
 constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_PLAIN = 5;
 constexpr DiskLibCreateType DISKLIB_CREATE_LEGACY_SAFE_RAW = 6;
-constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_SPARSE = 7;
-constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_FLAT = 8;
-constexpr DiskLibCreateType DISKLIB_CREATE_FULL_DEVICE = 9;
-constexpr DiskLibCreateType DISKLIB_CREATE_PARTITIONED_DEVICE = 10;
+constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_SPARSE = 7;  // * the first in files of 2 GB
+constexpr DiskLibCreateType DISKLIB_CREATE_TWOGB_FLAT = 8;    // * the second in files of 2 GB
+constexpr DiskLibCreateType DISKLIB_CREATE_FULL_DEVICE = 9;   // a disk of the host
+constexpr DiskLibCreateType DISKLIB_CREATE_PARTITIONED_DEVICE = 10;  // some of its partitions
 constexpr DiskLibCreateType DISKLIB_CREATE_GARN = 11;
 constexpr DiskLibCreateType DISKLIB_CREATE_GARN_SPARSE = 12;
 constexpr DiskLibCreateType DISKLIB_CREATE_GARN_LEGACY = 13;
@@ -63,7 +82,7 @@ constexpr DiskLibCreateType DISKLIB_CREATE_GARN_PASSTHROUGH_RDM = 17;
 constexpr DiskLibCreateType DISKLIB_CREATE_GARN_RAW = 19;
 constexpr DiskLibCreateType DISKLIB_CREATE_VPC_FLAT = 20;
 constexpr DiskLibCreateType DISKLIB_CREATE_VPC_SPARSE = 21;
-constexpr DiskLibCreateType DISKLIB_CREATE_STREAM_OPTIMIZED = 22;
+constexpr DiskLibCreateType DISKLIB_CREATE_STREAM_OPTIMIZED = 22;  // * compressed, written in order
 constexpr DiskLibCreateType DISKLIB_CREATE_PARALLELS = 23;
 constexpr DiskLibCreateType DISKLIB_CREATE_PLUGIN = 24;
 constexpr DiskLibCreateType DISKLIB_CREATE_SE_SPARSE = 26;
@@ -103,7 +122,8 @@ constexpr uint32_t DISKLIB_HINT_SYNCHRONOUS = 3;
 
 extern "C" {
 
-// Called once for an asynchronous call, on the thread that completes it.
+// Called once for an asynchronous call, on the thread that completes it: that may be the caller's
+// own, before the call returns.
 typedef void (*DiskLibCompletionCB)(void* clientData, DiskLibError error);
 // FALSE asks the operation to stop. Both numbers are sectors.
 typedef bool (*DiskLibProgressFunc)(void* clientData, uint64_t done, uint64_t total);
@@ -115,7 +135,7 @@ struct DiskLibOpenParam {
     KeySafeUserRing* cryptoParams;  // of an encrypted disk, else NULL
     const char* aioMgrName;         // NULL for the one in the options
     void* reserved;
-    MsgList** msgList;  // gets what the user should hear; may be NULL
+    MsgList** msgList;  // gets what the disk's I/O filters tell the user; may be NULL
 };
 
 struct DiskLibGeometry {

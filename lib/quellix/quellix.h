@@ -22,8 +22,11 @@ struct QuellixDestParent {
 // --- Start
 
 bool Quellix_Init(void);
-// After Quellix_Init and before the first open: lets disks be read and written asynchronously, and
-// those opened with OPEN_DIRECT without the system's cache.
+// After Quellix_Init and before the first open: lets disks be read and written asynchronously by
+// the I/O manager "Generic", and those opened with OPEN_DIRECT without the system's cache by
+// "Kernel". Both only choose: until the host has started that manager (AIOGeneric_Init,
+// AioKernel_PowerOn, with a poll loop and a worker pool; platform/hostRuntime.h has both) every
+// open fails.
 void Quellix_InitAsync(void);
 void Quellix_InitDirect(void);
 

@@ -25,7 +25,7 @@ LogCapture::LogCapture(uint32_t maximumLevel) {
 
 LogCapture::~LogCapture() {
     Log_SetSink(nullptr);
-    Log_SetMaximumLevel(logInfo);
+    Log_SetMaximumLevel(logWarning);
 }
 
 std::vector<std::string> LogCapture::entries() const {
