@@ -7,6 +7,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "object/keySafe.h"
 #include "platform/cryptoSector.h"
 

@@ -8,31 +8,11 @@
 #include "base/owned.h"
 #include "base/unicode.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/imageFormatsInt.h"
 #include "object/keySafe.h"
 
 namespace {
-
-constexpr const char* keywords[] = {"SPARSE",
-                                    "FLAT",
-                                    "ZERO",
-                                    "GARN",
-                                    "VPCSPARSE",
-                                    "VHDX",
-                                    "NBD",
-                                    "VPCFLAT",
-                                    "LEGACYGARN",
-                                    "GARNSPARSE",
-                                    "EMPTY",
-                                    "GARNRDM",
-                                    "GARNRAW",
-                                    "GARNFLATDELTA",
-                                    "LEGACYGARNSPARSE",
-                                    "LEGACYGARNRDM",
-                                    "PARALLELSSPARSE",
-                                    "THIRDPARTY",
-                                    "PLUGIN",
-                                    "SESPARSE",
-                                    "BRELSPARSE"};
 
 std::string Hex(uint32_t value) {
     char text[9];
@@ -91,7 +71,8 @@ std::string DatabaseValue(const Descriptor* descriptor, const DDBEntry* entry) {
 }  // namespace
 
 const char* DescriptorExtentKeyword(ExtentType type) {
-    return type < std::size(keywords) ? keywords[type] : "EMPTY";
+    const ExtentFormat* format = ExtentFormatOfType(type);
+    return format != nullptr ? format->keyword : "EMPTY";
 }
 
 DiskLibError DescriptorStrWriteHandleEncoding(std::string* text, StringEncoding encoding,

@@ -8,6 +8,10 @@
 #include "base/unicode.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/imageFormatsInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
 #include "platform/cryptoSector.h"
@@ -263,7 +267,8 @@ DiskLibError DescriptorWriteFromCreateParam(const DiskLibCreateParam* param,
         }
         target.path = first.backingFile;
         target.embeddedOffset =
-            sparseExtentInterface.EmbeddedDescriptorOffset(&first) * DISKLIB_SECTOR_SIZE;
+            ExtentGetInterface(EXTENT_SPARSE)->EmbeddedDescriptorOffset(&first) *
+            DISKLIB_SECTOR_SIZE;
         target.embeddedSize = first.sparse.embeddedDescSize * DISKLIB_SECTOR_SIZE;
     }
     std::string text;

@@ -7,7 +7,9 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
 #include "disk/diskLinkInt.h"
+#include "disk/imageFormatsInt.h"
 #include "io/file.h"
 
 namespace {
@@ -69,10 +71,8 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
     if (!DiskLibOk(error)) {
         return error;
     }
-    // Parallels files name no extent of a descriptor; their table can't open one.
-    const ExtentInterface* interface =
-        opener.type != EXTENT_PARALLELS_SPARSE ? ExtentGetInterface(opener.type) : nullptr;
-    if (interface != nullptr) {
+    const ExtentInterface* interface = ExtentGetInterface(opener.type);
+    if (interface != nullptr && interface->Open != nullptr) {
         error =
             interface->Open(&params, opener.text.c_str(), directory, descriptor->cipher, extent);
     } else {
@@ -82,7 +82,7 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
     }
     if (!DiskLibOk(error) && (params.openFlags & OPEN_FILLER_EXTENTS) != 0) {
         DISKLIB_LOG(logInfo, "DSCPTR", "Failed to open the extent. Creating a filler extent.");
-        error = zeroExtentInterface.Open(&params, line.text, nullptr, nullptr, extent);
+        error = ExtentGetInterface(EXTENT_ZERO)->Open(&params, line.text, nullptr, nullptr, extent);
     }
     return error;
 }
@@ -184,10 +184,7 @@ DiskLibError DescriptorComposeExtentLines(const DiskLibCreateParam* param,
     DiskLibError error = DISKLIB_SUCCESS;
     for (int32_t i = 0; i < param->numExtents && DiskLibOk(error); i++) {
         const DiskLibExtentCreateParam& extent = param->extents[i];
-        const ExtentInterface* interface = ExtentGetInterface(extent.extentType);
-        error = interface != nullptr
-                    ? interface->WriteDescriptorLine(&extent, directory.get(), &text)
-                    : DISKLIB_NOTSUPPORTED;
+        error = ExtentWriteDescriptorLine(&extent, directory.get(), &text);
         if (!DiskLibOk(error)) {
             break;
         }

@@ -10,8 +10,10 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkInt.h"
+#include "disk/imageFormatsInt.h"
 #include "object/hostDisk.h"
 #include "partition/geometry.h"
 
@@ -235,25 +237,6 @@ private:
     std::vector<DescriptorExtent> extents;
 };
 
-DiskLibError OpenMember(const DiskLibOpenParam* request, const char* path, uint64_t start,
-                        uint64_t size, Extent** extent) {
-    ExtentOpenParams params = {};
-    params.openFlags = request->flags & ~OPEN_LOCK;
-    params.access = EXTENT_RW;
-    params.startSector = start;
-    params.size = size;
-    params.type = EXTENT_SPARSE;
-    params.ioMgrName = request->aioMgrName;
-    const std::string text = " \"" + std::string(path) + "\" ";
-    const DiskLibError error =
-        ExtentGetInterface(EXTENT_SPARSE)->Open(&params, text.c_str(), "", nullptr, extent);
-    if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to open member '%s': %s", path,
-                    DiskLib_Err2String(error));
-    }
-    return error;
-}
-
 }  // namespace
 
 bool DescriptorIsLegacyText(ObjHandle handle, uint64_t size, bool* fileForm) {
@@ -291,6 +274,26 @@ DiskLibError DescriptorParseLegacy(Descriptor* descriptor) {
     return DISKLIB_SUCCESS;
 }
 
+DiskLibError DescriptorOpenMember(const DiskLibOpenParam* request, ExtentType type,
+                                  const char* path, uint64_t start, uint64_t size,
+                                  Extent** extent) {
+    ExtentOpenParams params = {};
+    params.openFlags = request->flags & ~OPEN_LOCK;
+    params.access = EXTENT_RW;
+    params.startSector = start;
+    params.size = size;
+    params.type = type;
+    params.ioMgrName = request->aioMgrName;
+    const std::string text = " \"" + std::string(path) + "\" ";
+    const DiskLibError error =
+        ExtentGetInterface(type)->Open(&params, text.c_str(), "", nullptr, extent);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "DSCPTR", "Failed to open member '%s': %s", path,
+                    DiskLib_Err2String(error));
+    }
+    return error;
+}
+
 void DescriptorLegacyInfo2DescriptorInfo(Descriptor* descriptor, const DiskLibLegacyInfo* info) {
     DDB* ddb = descriptor->ddb;
     descriptor->CID = info->CID;
@@ -319,12 +322,12 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
                                      Extent** extents) {
     const char* path = descriptor->fileName;
     Extent* first = nullptr;
-    DiskLibError error = OpenMember(request, path, 0, 0, &first);
+    DiskLibError error = DescriptorOpenMember(request, EXTENT_SPARSE, path, 0, 0, &first);
     if (!DiskLibOk(error)) {
         return error;
     }
     DiskLibLegacyInfo* info = nullptr;
-    error = first->interface->GetLegacyInfo(first, &info);
+    error = ExtentGetLegacyInfo(first, &info);
     if (DiskLibOk(error) && info->member != 0) {
         DISKLIB_LOG(logError, "DSCPTR", "'%s' is not the first member.", path);
         error = DISKLIB_INVALIDDISK;
@@ -341,8 +344,9 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
         }
         const Owned<char> name(DiskLibLegacyExtentName(path, i));
         Extent* extent = nullptr;
-        error = OpenMember(request, name.get(), covered,
-                           std::min(info->capacity - covered, info->maxMemberLength), &extent);
+        error = DescriptorOpenMember(request, EXTENT_SPARSE, name.get(), covered,
+                                     std::min(info->capacity - covered, info->maxMemberLength),
+                                     &extent);
         if (DiskLibOk(error)) {
             last->next = extent;
             last = extent;
@@ -357,7 +361,7 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
         DescriptorExtent* entry = descriptor->extents;
         for (Extent* extent = first; extent != nullptr; extent = extent->next) {
             *entry++ = {EXTENT_SPARSE, extent->params.access, extent->params.size,
-                        extent->interface->GetExtentLine(extent)};
+                        ExtentGetLine(extent).release()};
         }
         DescriptorLegacyInfo2DescriptorInfo(descriptor, info);
     }
@@ -368,4 +372,44 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
     }
     *extents = first;
     return DISKLIB_SUCCESS;
+}
+
+DiskLibError DescriptorOpenImage(Descriptor* descriptor, const DiskLibOpenParam* request,
+                                 const ImageFormat* format, Extent** extents) {
+    const char* path = descriptor->fileName;
+    Extent* extent = nullptr;
+    DiskLibError error = DescriptorOpenMember(request, format->extentType, path, 0, 0, &extent);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    DiskLibLegacyInfo* info = nullptr;
+    error = ExtentGetLegacyInfo(extent, &info);
+    if (DiskLibOk(error) && (info->member != 0 || info->numMembers != 1)) {
+        DISKLIB_LOG(logError, "DSCPTR", "'%s' is not the first member.", path);
+        error = DISKLIB_INVALIDDISK;
+    }
+    if (DiskLibOk(error)) {
+        info->CID = 0;  // such files have none
+        descriptor->createType = format->createType;
+        descriptor->numExtents = 1;
+        descriptor->extents =
+            static_cast<DescriptorExtent*>(UtilSafeCalloc0(1, sizeof(DescriptorExtent)));
+        descriptor->extents[0] = {format->extentType, extent->params.access, extent->params.size,
+                                  UtilSafeStrdup0(('"' + std::string(path) + '"').c_str())};
+        DescriptorLegacyInfo2DescriptorInfo(descriptor, info);
+    }
+    DiskLibFreeLegacyInfo(info);
+    if (!DiskLibOk(error) || extents == nullptr) {
+        DiskLinkCloseExtents(extent);
+        return error;
+    }
+    *extents = extent;
+    return DISKLIB_SUCCESS;
+}
+
+void DiskLibFreeLegacyInfo(DiskLibLegacyInfo* info) {
+    if (info != nullptr) {
+        free(info->parentFileName);
+        free(info);
+    }
 }

@@ -10,4 +10,3 @@ DiskLibError DescriptorParseLegacy(Descriptor* descriptor);
 // Sparse files that describe themselves. `extents` may be NULL.
 DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenParam* request,
                                      Extent** extents);
-void DescriptorLegacyInfo2DescriptorInfo(Descriptor* descriptor, const DiskLibLegacyInfo* info);

@@ -7,7 +7,9 @@
 #include "base/util.h"
 #include "disk/descriptorLegacyInt.h"
 #include "disk/descriptorTextInt.h"
-#include "extent/sparseUtil.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/imageFormatsInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
 #include "platform/crypto.h"
@@ -102,8 +104,7 @@ bool IsPackage(ObjHandle handle, uint64_t offset, uint64_t size) {
     return DiskLibOk(DescriptorReadPackage(handle, offset, size, nullptr, nullptr));
 }
 
-// Reads what the open file is. Images of other makers and of the hypervisor's volumes are not known
-// here yet and count as no disk.
+// Reads what the open file is.
 DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
     const ObjHandle handle = descriptor->objectHandle;
     if (IsNormalText(handle, size)) {
@@ -115,24 +116,28 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
         descriptor->type = DESCRIPTOR_LEGACY;
         return DISKLIB_SUCCESS;
     }
-    if (SparseExtentIsLegacyExtent(handle, nullptr, nullptr)) {
+    if (sparseFileFormat.IsLegacy(handle, nullptr, nullptr)) {
         descriptor->type = DESCRIPTOR_LEGACY_COW;
         return DISKLIB_SUCCESS;
     }
-    if (SparseExtentIsSparseExtent(handle, 0, nullptr, 0, &descriptor->embeddedOffset,
-                                   &descriptor->embeddedSize, nullptr)) {
+    if (sparseFileFormat.IsSparse(handle, 0, nullptr, 0, &descriptor->embeddedOffset,
+                                  &descriptor->embeddedSize, nullptr)) {
         if (descriptor->embeddedOffset == 0) {
             descriptor->type = DESCRIPTOR_SPARSE_WITHOUT;
             return DISKLIB_SUCCESS;
         }
         // The whole area is overwritten when the descriptor changes.
-        if (!SparseExtentIsDescriptorAreaValid(handle)) {
+        if (!sparseFileFormat.IsDescriptorAreaValid(handle)) {
             DISKLIB_LOG(logError, "DSCPTR", "The room for the descriptor holds other things too.");
             return DISKLIB_INVALIDDISK;
         }
         descriptor->type = IsPackage(handle, descriptor->embeddedOffset, descriptor->embeddedSize)
                                ? DESCRIPTOR_ENCRYPTED
                                : DESCRIPTOR_NORMAL;
+        return DISKLIB_SUCCESS;
+    }
+    if (const ImageFormat* format = ImageFormatOfFile(handle, descriptor->fileName)) {
+        descriptor->type = format->type;
         return DISKLIB_SUCCESS;
     }
     if (IsPackage(handle, 0, size)) {
@@ -241,7 +246,10 @@ DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
             CloseObject(descriptor);
             return DescriptorOpenLegacyCOW(descriptor, request, extents);
         default:
-            return DISKLIB_INVALIDDISK;
+            CloseObject(descriptor);
+            const ImageFormat* format = ImageFormatOfType(descriptor->type);
+            return format != nullptr ? format->Open(descriptor, request, format, extents)
+                                     : DISKLIB_INVALIDDISK;
     }
     CloseObject(descriptor);
     if (DiskLibOk(error) && extents != nullptr) {

@@ -12,6 +12,8 @@
 #include "base/unicode.h"
 #include "base/util.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/imageFormatsInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
 
@@ -21,32 +23,6 @@ constexpr char blanks[] = " \t";
 constexpr int32_t newestVersion = 7;
 constexpr uint64_t largestDisk = INT64_MAX / DISKLIB_SECTOR_SIZE;  // in sectors
 constexpr uint64_t textLimit = 16 << 20;                           // more is no descriptor
-
-struct Keyword {
-    const char* name;
-    ExtentType type;
-};
-constexpr Keyword extentKeywords[] = {
-    {"SPARSE", EXTENT_SPARSE},
-    {"FLAT", EXTENT_FLAT},
-    {"ZERO", EXTENT_ZERO},
-    {"GARN", EXTENT_GARN},
-    {"VPCSPARSE", EXTENT_VPC_SPARSE},
-    {"VHDX", EXTENT_VHDX},
-    {"VPCFLAT", EXTENT_VPC_FLAT},
-    {"LEGACYGARN", EXTENT_GARN_LEGACY},
-    {"GARNSPARSE", EXTENT_GARN_SPARSE},
-    {"GARNRDM", EXTENT_GARN_RDM},
-    {"GARNRAW", EXTENT_GARN_RAW},
-    {"LEGACYGARNSPARSE", EXTENT_GARN_LEGACY_SPARSE},
-    {"LEGACYGARNRDM", EXTENT_GARN_LEGACY_RDM},
-    {"PARALLELSSPARSE", EXTENT_PARALLELS_SPARSE},
-    {"V2I", EXTENT_V2I},
-    {"TIB", EXTENT_V2I},
-    {"SPF", EXTENT_V2I},
-    {"SESPARSE", EXTENT_SE_SPARSE},
-    {"BRELSPARSE", EXTENT_BREL_SPARSE},
-};
 
 // --- Lines
 
@@ -180,16 +156,15 @@ bool ParseExtentLine(std::string_view line, DescriptorExtent* extent, std::strin
         return false;
     }
     const std::string_view keyword = TakeWord(&line);
-    for (const Keyword& known : extentKeywords) {
-        if (IsWord(keyword, known.name)) {
-            extent->access = accessValue;
-            extent->type = known.type;
-            line.remove_prefix(std::min(line.find_first_not_of(blanks), line.size()));
-            *text = line;
-            return true;
-        }
+    const ExtentFormat* format = ExtentFormatOfKeyword(std::string(keyword).c_str());
+    if (format == nullptr) {
+        return false;
     }
-    return false;
+    extent->access = accessValue;
+    extent->type = format->type;
+    line.remove_prefix(std::min(line.find_first_not_of(blanks), line.size()));
+    *text = line;
+    return true;
 }
 
 // Key and value of any other line; FALSE when it has no such form.

@@ -8,6 +8,9 @@
 #include "base/owned.h"
 #include "base/strUtil.h"
 #include "disk/descriptorTextInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "disk/diskLibObjectsInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
 #include "system/err.h"
@@ -360,7 +363,7 @@ DiskLibError WriteLegacyEmbedded(const Descriptor* descriptor, Extent* extents) 
         return DISKLIB_SUCCESS;
     }
     for (Extent* extent = extents; extent != nullptr; extent = extent->next) {
-        const DiskLibError error = extent->interface->SetLegacyInfo(extent, &info);
+        const DiskLibError error = ExtentSetLegacyInfo(extent, &info);
         if (!DiskLibOk(error)) {
             DISKLIB_LOG(logError, "DSCPTR", "Failed to set legacy info: %s",
                         DiskLib_Err2String(error));

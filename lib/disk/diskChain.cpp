@@ -9,8 +9,9 @@
 #include "base/iov.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "io/file.h"
 
 namespace {

@@ -22,6 +22,8 @@
 #include "base/verify.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibIOInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLinkLockInt.h"
 
 namespace {

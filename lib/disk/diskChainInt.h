@@ -28,7 +28,7 @@ struct DiskChain {
     std::mutex combineLock;                               // around the next
     std::shared_ptr<DiskChainCombineState> combineState;  // while a combine runs
     void* openReserved;
-    void* kernelNode;  // of companionHooksInt.h
+    void* kernelNode;  // of nativeSnapshotsInt.h
 };
 
 // Freed with DiskChainFreeInfo.

@@ -5,8 +5,15 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/companionsInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibIOInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/diskLibInfoInt.h"
+#include "disk/diskLibPartitionsInt.h"
+#include "disk/diskLibSizeInt.h"
+#include "disk/ioFiltersInt.h"
 #include "io/file.h"
 
 namespace {
@@ -94,33 +101,6 @@ DiskLibError OpenChain(DiskLibOpenParam* request, const char* logName, DiskChain
     if (!DiskLibOk(error)) {
         Log_Level(logDetail + 1, "DISKLIB-LIB   :%s: chain %s open failed %s.\n", __func__, logName,
                   DiskLib_Err2String(error));
-    }
-    return error;
-}
-
-// Everything beside the chain, in the order in which it builds on each other.
-DiskLibError AttachCompanions(DiskLibHandle handle, const DiskLibOpenParam* request,
-                              const DiskLibInfo* info, const ChainInfo* chainInfo) {
-    if (info->digestFilename != nullptr) {
-        const DiskLibError error = DiskLibDigestOpen(handle, request, info);
-        if (!DiskLibOk(error)) {  // the disk is as good without
-            DISKLIB_LOG(logError, "LIB   ", "could not open digest disk: %s (%d).",
-                        DiskLib_Err2String(error), error);
-        }
-    }
-    DiskLibError error = DiskLibVDFMInit(handle, chainInfo, request->aioMgrName);
-    if (DiskLibOk(error)) {
-        error = DiskLibSidecarInit(handle, false);
-    }
-    if (DiskLibOk(error)) {
-        error = DiskLibFiltLibInit(handle, info, false);
-    }
-    if (DiskLibOk(error)) {
-        error = DiskLibBlockTrackResume(handle, request->fileName, request->flags, chainInfo);
-    }
-    if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB   ", "Failed to attach what belongs to the disk: %s (0x%x).",
-                    DiskLib_Err2String(error), error);
     }
     return error;
 }
@@ -294,7 +274,7 @@ DiskLibError DiskLibOpenInt(const DiskLibOpenParam* param, bool checkCapacity, b
         error = DiskLibPartitionedDeviceSanity(handle, chainInfo.get());
     }
     if (DiskLibOk(error)) {
-        error = AttachCompanions(handle, &request, info.get(), chainInfo.get());
+        error = DiskLibStartCompanions(handle, &request, info.get(), chainInfo.get());
     }
     if (!DiskLibOk(error)) {
         DiskLib_Close(handle);
@@ -371,11 +351,7 @@ DiskLibError DiskLib_Close(DiskLibHandle handle) {
     const Stopwatch stopwatch;
     const auto address = reinterpret_cast<uintptr_t>(handle);  // for the log, when it is gone
     Log_Level(logDetail + 4, "DISKLIB-LIB   : %s(%#lx)\n", __func__, address);
-    const DiskLibError digestError = DiskLibDigestClose(handle);
-    DiskLibBlockTrackShutdown(handle, 1);
-    DiskLibFiltLibExit(handle);
-    DiskLibSidecarExit(handle);
-    DiskLibVDFMShutdown(handle);
+    const DiskLibError digestError = DiskLibStopCompanions(handle);
     DiskLibRemoveDiskHandle(handle);
     const DiskLibError error = DiskLibCloseChainOfHandle(handle);
     if (!DiskLibOk(error) || !DiskLibOk(digestError)) {
@@ -438,4 +414,22 @@ void DiskLib_CheckResultsFree(DiskLibCheckResults* results) {
     }
     DiskChainCheckResultsFree(static_cast<DiskChainCheckResults*>(results->chainResults));
     delete results;
+}
+
+DiskLibError DiskLib_RefreshDescriptor(DiskLibHandle handle, KeySafeUserRing* cryptoParams) {
+    return DiskLibHandleIsValid(handle) ? DiskChainRefreshDescriptor(handle->chain, cryptoParams)
+                                        : DISKLIB_INVAL;
+}
+
+bool DiskLib_IsDescriptorFile(const char* path) {
+    DiskLibOpenParam request = {};
+    request.fileName = path;
+    request.flags = OPEN_NOIO | OPEN_DESCRIPTOR_ONLY;
+    DiskChain* chain = nullptr;
+    const DiskLibError error = path != nullptr ? DiskChainOpen(&request, &chain) : DISKLIB_INVAL;
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to open '%s': %s",
+                    path != nullptr ? path : "(null)", DiskLib_Err2String(error));
+    }
+    return DiskLibOk(error);
 }

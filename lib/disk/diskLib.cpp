@@ -7,6 +7,8 @@
 
 #include "base/verify.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "object/objLib.h"
 #include "system/err.h"
 #include "system/featureState.h"

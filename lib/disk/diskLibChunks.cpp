@@ -5,6 +5,7 @@
 
 #include "base/bitVector.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibConvertInt.h"
 #include "object/objLib.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "base/verify.h"
+#include "disk/diskLibConvertInt.h"
 #include "disk/diskLinkInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"

@@ -3,6 +3,7 @@
 
 #include <initializer_list>
 
+#include "disk/diskLibConvertInt.h"
 #include "disk/diskLibInt.h"
 
 namespace {

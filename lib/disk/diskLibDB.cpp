@@ -13,6 +13,8 @@
 #include "base/util.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "io/file.h"
 
 namespace {

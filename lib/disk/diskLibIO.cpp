@@ -9,8 +9,9 @@
 
 #include "base/iov.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/changeTrackingInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibIOInt.h"
 
 namespace {
 

@@ -10,6 +10,8 @@
 #include "base/str.h"
 #include "base/util.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/diskLibInfoInt.h"
 #include "io/file.h"
 #include "system/uuid.h"
 

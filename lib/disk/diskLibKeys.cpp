@@ -1,6 +1,7 @@
 // Keys and ciphers of encrypted disks.
 #include "base/owned.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibKeysInt.h"
 #include "object/keySafe.h"
 #include "object/keySafeUserRing.h"
 #include "platform/cryptoSector.h"

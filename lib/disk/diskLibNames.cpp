@@ -6,6 +6,7 @@
 #include "base/util.h"
 #include "disk/diskLibInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "io/file.h"
 
 namespace {
 
@@ -77,4 +78,14 @@ char* DiskLibLegacyExtentName(const char* path, uint32_t number) {
     }
     return Str_SafeAsprintf(nullptr, "%s-%02u%s", full.substr(0, extension).c_str(), number + 1,
                             path + extension);
+}
+
+DiskLibError DiskLibFilesExist(uint32_t count, const char* const* paths) {
+    for (uint32_t i = 0; i < count; i++) {
+        if (File_Exists(paths[i])) {
+            DISKLIB_LOG(logError, "LIB_MISC   ", "File '%s' already exists.", paths[i]);
+            return DISKLIB_FILEEXISTS;
+        }
+    }
+    return DISKLIB_SUCCESS;
 }

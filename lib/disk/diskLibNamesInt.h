@@ -17,4 +17,7 @@ char* DiskLibMonoFlatExtentName(const char* path);
 char* DiskLibGarnExtentName(DiskLibCreateType createType, const char* path);
 // Of member `number` of an old disk; the first has the path itself.
 char* DiskLibLegacyExtentName(const char* path, uint32_t number);
+
+// DISKLIB_FILEEXISTS when one of them does.
+DiskLibError DiskLibFilesExist(uint32_t count, const char* const* paths);
 }

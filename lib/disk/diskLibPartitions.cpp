@@ -7,6 +7,9 @@
 
 #include "base/util.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibIOInt.h"
+#include "disk/diskLibPartitionsInt.h"
 #include "io/fileIO.h"
 #include "object/hostDisk.h"
 #include "object/objLib.h"

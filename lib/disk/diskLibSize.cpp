@@ -6,7 +6,9 @@
 #include "base/dynArray.h"
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/digestsInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "io/file.h"
 #include "object/objLib.h"
 
@@ -193,9 +195,9 @@ DiskLibError DiskLib_GetSizeEx(DiskLibHandle handle, uint32_t firstLink, uint32_
         return DISKLIB_NOINIT;
     }
     DiskLibSizeInfo digest = {};
-    if (handle->digest != nullptr) {
+    if (DiskLibDigestDisk(handle) != nullptr) {
         const DiskLibError error =
-            DiskChainGetSize(handle->digest->chain, firstLink, count, flags, &digest);
+            DiskChainGetSize(DiskLibDigestDisk(handle)->chain, firstLink, count, flags, &digest);
         if (!DiskLibOk(error)) {
             return error;
         }
@@ -298,8 +300,8 @@ DiskLibError DiskLib_DiskSpaceUsed(DiskLibHandle handle, uint32_t firstLink, uin
     DiskChainSpaceUsed* used = nullptr;
     DiskChainSpaceUsed* digest = nullptr;
     DiskLibError error = DiskChainGetSpaceUsedInfo(handle->chain, &used);
-    if (DiskLibOk(error) && !excludeDigest && handle->digest != nullptr) {
-        error = DiskChainGetSpaceUsedInfo(handle->digest->chain, &digest);
+    if (DiskLibOk(error) && !excludeDigest && DiskLibDigestDisk(handle) != nullptr) {
+        error = DiskChainGetSpaceUsedInfo(DiskLibDigestDisk(handle)->chain, &digest);
     }
     if (DiskLibOk(error)) {
         error = MergeLinks(used, digest, firstLink, count, nodes);

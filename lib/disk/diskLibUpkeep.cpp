@@ -2,6 +2,8 @@
 #include <memory>
 
 #include "disk/diskChainInt.h"
+#include "disk/diskLibIOInt.h"
+#include "disk/diskLibUpkeepInt.h"
 #include "object/keySafeUserRing.h"
 
 namespace {
@@ -166,4 +168,67 @@ DiskLibError DiskLib_ReencryptDescriptor(DiskLibHandle handle, KeySafeUserRing* 
     return (handle->openFlags & OPEN_RDONLY) == 0
                ? DiskChainReencryptDescriptor(handle->chain, ring)
                : DISKLIB_RDONLY;
+}
+
+DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint) {
+    const DiskLibError error = Check(__func__, handle);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if (hint > DISKLIB_HINT_SYNCHRONOUS) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid performance hint %d.", hint);
+        return DISKLIB_INVAL;
+    }
+    return DiskChainSetPerformanceHint(handle->chain, hint);
+}
+
+void DiskLibRestoreDiskPolicyCB(void* data, DiskLibError result) {
+    const std::unique_ptr<DiskLibRestorePolicyCtx> context(
+        static_cast<DiskLibRestorePolicyCtx*>(data));
+    if (context == nullptr) {
+        return;
+    }
+    const DiskLibError error = DiskLib_SetPerformanceHint(context->handle, DISKLIB_HINT_NORMAL);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to restore normal disk performance hint.");
+        if (DiskLibOk(result)) {
+            result = error;
+        }
+    }
+    DiskLib_SetPerformanceHint(context->handle, DISKLIB_HINT_ASYNCHRONOUS);
+    if (context->callback != nullptr) {
+        context->callback(context->clientData, result);
+    }
+}
+
+DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocateType type,
+                                           DiskLibProgressFunc progress, void* progressData) {
+    if (!DiskLibHandleIsValid(handle)) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        return DISKLIB_INVAL;
+    }
+    if (type != DISKLIB_ALLOCATE_EAGER_ZEROED && type != DISKLIB_ALLOCATE_ZEROED) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Conversion only allowed to eager-zeroed thick.");
+        return DISKLIB_INVAL;
+    }
+    ChainInfo* text = nullptr;
+    const DiskLibError error = DiskChainGetInfo(handle->chain, &text);
+    const OwnedChainInfo info(text);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get chain info: %s",
+                    DiskLib_Err2String(error));
+        return error;
+    }
+    if (info->links.size() != 1 || info->links[0]->extents.size() != 1) {
+        DISKLIB_LOG(logError, "LIB_MISC   ", "expecting 1 link and 1 extent; got %zu and %zu",
+                    info->links.size(), info->links[0]->extents.size());
+        return DISKLIB_INVAL;
+    }
+    const ExtentInfo* extent = info->links[0]->extents[0];
+    if (extent->hasAllocation && DiskLib_FileAllocTypeToAllocType(extent->allocType) == type) {
+        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Disk is already of the requested alloc type (%u)",
+                    type);
+        return DISKLIB_SUCCESS;
+    }
+    return DiskLinkConvertAllocationType(handle->chain->links, type, progress, progressData);
 }

@@ -11,6 +11,7 @@
 #include "base/util.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "io/file.h"
 #include "object/objLib.h"
@@ -59,6 +60,9 @@ void FreeLink(DiskLink* link) {
 DiskLibError PrepareFirstWrite(DiskLink* link, bool updateCID) {
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
+    if (descriptor->type >= DESCRIPTOR_VHDX && descriptor->type <= DESCRIPTOR_PARALLELS3) {
+        link->contentIdUpdated = true;  // such images have no place to keep one
+    }
     updateCID = updateCID && !link->contentIdUpdated;
     const uint64_t resumeSector = link->resumeConsolidateSector;
     if (!updateCID && resumeSector == 0) {
@@ -210,7 +214,7 @@ DiskLibError DiskLinkCloseExtents(Extent* extent) {
     DiskLibError result = DISKLIB_SUCCESS;
     while (extent != nullptr) {
         Extent* next = extent->next;
-        const DiskLibError error = extent->interface->Close(extent);
+        const DiskLibError error = ExtentClose(extent);
         if (!DiskLibOk(error)) {
             DISKLIB_LOG(logError, "LINK  ", "Failed to close: %s", DiskLib_Err2String(error));
             result = error;
@@ -337,7 +341,7 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
         piece->startSector -= start;
         DiskLibError result = DISKLIB_PERMISSIONS;
         if (IsAccessible(extent, piece->read)) {
-            result = extent->interface->RWv(extent, link, chain, piece, record, copy, flags);
+            result = ExtentRWv(extent, link, chain, piece, record, copy, flags);
         }
         if (result != DISKLIB_ASYNC) {  // the rest isn't tried
             const uint64_t bytes = piece->numBytes + (rest != nullptr ? rest->numBytes : 0);
@@ -363,7 +367,7 @@ DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent
                                         IOVector* piece, DiskLinkCompletionRecord* record,
                                         uint32_t flags) {
     piece->startSector -= extent->params.startSector;
-    return extent->interface->DoRWv(extent, link, chain, piece, record, flags);
+    return ExtentDoRWv(extent, link, chain, piece, record, flags);
 }
 
 bool DiskLinkWait(DiskLink* link) {
@@ -371,7 +375,7 @@ bool DiskLinkWait(DiskLink* link) {
     for (bool again = true; again;) {
         again = false;
         for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
-            again |= extent->interface->Wait(extent);
+            again |= ExtentWait(extent);
         }
         waited |= again;
     }

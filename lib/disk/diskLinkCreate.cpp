@@ -9,6 +9,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "io/file.h"
 #include "object/objLib.h"
@@ -118,8 +119,7 @@ DiskLibError CheckExtent(const DiskLibExtentCreateParam& extent, int32_t index) 
         Log("DISKLIB-LINK  : %s: Invalid length==0 for extent %d.\n", __func__, index);
         return DISKLIB_INVAL;
     }
-    const ExtentInterface* interface = ExtentGetInterface(extent.extentType);
-    return interface != nullptr ? interface->IsCreateParamValid(&extent) : DISKLIB_NOTSUPPORTED;
+    return ExtentIsCreateParamValid(&extent);
 }
 
 DiskLibError CheckNothingExists(const DiskLibCreateParam* param) {
@@ -146,8 +146,7 @@ DiskLibError CreateExtents(DiskLibCreateParam* param, CryptoSectorCipherCtx* cip
         extent.basePath = basePath;
         extent.logicalSectorSize = param->logicalSectorSize;
         extent.physicalSectorSize = param->physicalSectorSize;
-        const DiskLibError error =
-            ExtentGetInterface(extent.extentType)->Create(&extent, cipher, start, progress);
+        const DiskLibError error = ExtentCreate(&extent, cipher, start, progress);
         if (!DiskLibOk(error)) {
             Log("DISKLIB-LINK  : %s: Failed to create extent: %s\n", "DiskLinkCreate",
                 DiskLib_Err2String(error));
@@ -249,10 +248,7 @@ DiskLibError DiskLinkCreateSpaceRequired(const DiskLibCreateParam* param,
     DiskLibError result = DISKLIB_SUCCESS;
     for (int32_t i = 0; i < param->numExtents; i++) {
         bool one = true;
-        const ExtentInterface* interface = ExtentGetInterface(param->extents[i].extentType);
-        const DiskLibError error =
-            interface != nullptr ? interface->CreateSpaceRequired(&param->extents[i], list, &one)
-                                 : DISKLIB_NOTSUPPORTED;
+        const DiskLibError error = ExtentCreateSpaceRequired(&param->extents[i], list, &one);
         if (!DiskLibOk(error)) {
             result = error;
         }
@@ -389,11 +385,8 @@ DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int
     File_GetPathName(DiskLinkFileName(link), &directory, nullptr);
     const Owned<char> basePath(directory);
     const auto create = [&](DiskLibExtentCreateParam* extent, uint64_t start) {
-        const ExtentInterface* interface = ExtentGetInterface(extent->extentType);
         extent->basePath = basePath.get();
-        DiskLibError error = interface != nullptr ? interface->Create(extent, descriptor->cipher,
-                                                                      start, record.get())
-                                                  : DISKLIB_NOTSUPPORTED;
+        const DiskLibError error = ExtentCreate(extent, descriptor->cipher, start, record.get());
         extent->basePath = nullptr;
         if (DiskLibOk(error) && extent->extentType == EXTENT_SPARSE) {  // done without a report
             DiskLibProgressRecordUpdate(record.get(), extent->length * DISKLIB_SECTOR_SIZE);

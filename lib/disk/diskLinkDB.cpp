@@ -53,6 +53,12 @@ DiskLibError DiskLinkDDBGet(DiskLink* link, const char* key, char** value) {
     return DISKLIB_SUCCESS;
 }
 
+Owned<char> DiskLinkValue(DiskLink* link, const char* key) {
+    char* value = nullptr;
+    DiskLinkDDBGet(link, key, &value);
+    return Owned<char>(value);
+}
+
 DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, bool defer) {
     const DiskLibError error = CheckWritable(link);
     if (!DiskLibOk(error)) {

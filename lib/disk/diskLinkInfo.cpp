@@ -7,6 +7,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "object/objLib.h"
 #include "platform/cryptoSector.h"
@@ -46,7 +47,7 @@ DiskLibError AddExtentInfos(const DiskLink* link, DiskLinkInfo* info) {
     const uint32_t grain = static_cast<uint32_t>(ReadNumber(link->descriptor->ddb, "grain", 10));
     for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
         ExtentInfo* one = nullptr;
-        const DiskLibError error = extent->interface->GetInfo(extent, &one);
+        const DiskLibError error = ExtentGetInfo(extent, &one);
         if (!DiskLibOk(error)) {
             DISKLIB_LOG(logError, "LINK  ", "Failed to get extent info: %s",
                         DiskLib_Err2String(error));
@@ -135,14 +136,14 @@ DiskLibError UpdateExtents(DiskLink* link, const DiskLinkInfo* info, bool* chang
             static_cast<size_t>(i) < info->extents.size() ? info->extents[i] : nullptr;
         if (one != nullptr) {
             one->contentID = info->cid;
-            const DiskLibError error = extent->interface->SetInfo(extent, one);
+            const DiskLibError error = ExtentSetInfo(extent, one);
             if (!DiskLibOk(error)) {
                 return error;
             }
         }
-        const Owned<char> line(extent->interface->GetExtentLine(extent));
+        const Owned<char> line = ExtentGetLine(extent);
         // Types that don't tell their line leave it as it is.
-        if (i < descriptor->numExtents && line != nullptr && *line != '\0') {
+        if (i < descriptor->numExtents && *line != '\0') {
             *changed |= Replace(&descriptor->extents[i].text, line.get());
         }
     }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/owned.h"
 #include "disk/diskLibInt.h"
 #include "disk/extentInt.h"
 
@@ -160,6 +161,7 @@ DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param);
 // --- Disk database. With `defer` the descriptor is written with the next change.
 
 DiskLibError DiskLinkDDBGet(DiskLink* link, const char* key, char** value);
+Owned<char> DiskLinkValue(DiskLink* link, const char* key);  // NULL when there is none
 DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, bool defer);
 DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer);
 char** DiskLinkDDBEnum(DiskLink* link);  // ends with NULL

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 
+#include "base/owned.h"
 #include "disk/diskLibCreateParam.h"
 #include "disk/diskLibProgressInt.h"
 
@@ -116,6 +117,8 @@ struct DiskLibLegacyInfo {
     DiskLibGeometry geometry;  // without a parent
 };
 
+extern "C" void DiskLibFreeLegacyInfo(DiskLibLegacyInfo* info);
+
 typedef uint32_t ExtentWork;  // what GetWorkNeeded is asked about
 constexpr ExtentWork EXTENT_WORK_DEFRAGMENT = 0;
 constexpr ExtentWork EXTENT_WORK_SHRINK = 1;
@@ -123,7 +126,8 @@ constexpr ExtentWork EXTENT_WORK_UNMAP = 4;
 
 // Sectors have 512 bytes. Operations that take a completion record return DISKLIB_ASYNC when their
 // bytes are or will be accounted to it, exactly once; for any other result nothing was accounted. A
-// slot that is NULL means that the type doesn't support the operation.
+// slot that is NULL means that the type doesn't have the operation: the functions below call what
+// is there and answer for the rest.
 struct ExtentInterface {
     const char* name;
 
@@ -215,10 +219,6 @@ struct ExtentInterface {
     uint32_t (*GetObjHandle)(const Extent* extent);  // of the object with the data, or 0
 };
 
-extern const ExtentInterface sparseExtentInterface;
-extern const ExtentInterface flatExtentInterface;
-extern const ExtentInterface zeroExtentInterface;
-
 // NULL for numbers that aren't types and for types that this library doesn't have.
 const ExtentInterface* ExtentGetInterface(ExtentType type);
 
@@ -229,58 +229,59 @@ std::string ExtentDirectoryOf(const char* descriptorPath);
 // A file as an extent's line names it: without the folder when that is the descriptor's.
 std::string ExtentNameInLine(const char* path, const char* directory);
 
-// The shared answers of types without an operation of their own, one for each slot.
-extern "C" {
-DiskLibError DoNothingExtentOpen(const ExtentOpenParams* params, const char* text,
-                                 const char* directory, CryptoSectorCipherCtx* cipher,
-                                 Extent** extent);
-DiskLibError DoNothingExtentIsCreateParamValid(const DiskLibExtentCreateParam* param);
-DiskLibError DoNothingExtentCreateSpaceRequired(const DiskLibExtentCreateParam* param,
-                                                DiskLibSpaceReqList** list, bool* supported);
-DiskLibError DoNothingExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
-                                   uint64_t firstSector, DiskLibProgressRecord* progress);
-DiskLibError DoNothingExtentWriteDescriptorLine(const DiskLibExtentCreateParam* param,
-                                                const char* directory, char** line);
-char* DoNothingExtentGetExtentLine(Extent* extent);
-uint64_t DoNothingExtentEmbeddedDescriptorOffset(const DiskLibExtentCreateParam* param);
-DiskLibError DoNothingExtentSetInfo(Extent* extent, const ExtentInfo* info);
-DiskLibError DoNothingExtentGetFragmentation(Extent* extent, uint32_t* fragmented,
-                                             uint32_t* allocated);
-DiskLibError DoNothingExtentDefragment(Extent* extent, DiskLinkCompletionRecord* record,
-                                       DiskLibProgressRecord* progress,
-                                       const char* alternateDirectory);
-DiskLibError DoNothingExtentShrink(Extent* extent, DiskLinkCompletionRecord* record,
-                                   DiskLibProgressRecord* progress, bool hasParent, uint32_t mode,
-                                   const char* alternateDirectory);
-bool DoNothingExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
-                                  uint64_t argument2, uint64_t* sectors);
-DiskLibError DoNothingExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
-DiskLibError DoNothingExtentRepair(Extent* extent, void* results);
-void DoNothingExtentCheckResultsFree(void* results);
-DiskLibError DoNothingExtentGetLegacyInfo(Extent* extent, DiskLibLegacyInfo** info);
-DiskLibError DoNothingExtentSetLegacyInfo(Extent* extent, const DiskLibLegacyInfo* info);
-DiskLibError DoNothingExtentSetPerformanceHint(Extent* extent, uint32_t hint);
-void DoNothingExtentPeriodic(Extent* extent);
-DiskLibError DoNothingExtentInvalidateSectorChunks(Extent* extent, uint64_t chunkSize,
-                                                   DiskLibProgressRecord* progress,
-                                                   const BitVector* chunks);
-DiskLibError DoNothingExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize,
-                                                     uint64_t start, uint64_t count,
-                                                     uint32_t option, void* argument,
-                                                     BitVector* chunks);
-DiskLibError DoNothingExtentDiffAllocatedSectorChunks(Extent* extent, Extent* other,
-                                                      uint64_t chunkSize, uint64_t start,
-                                                      uint64_t count, BitVector* chunks);
-DiskLibError DoNothingExtentSyncData(Extent* extent);
-DiskLibError DoNothingExtentGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
-DiskLibError DoNothingExtentGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used);
-DiskLibError DoNothingExtentCloneFileCopy(Extent* source, Extent* destination, uint32_t mode,
-                                          uint8_t option, uint32_t optionWord, void* argument1,
-                                          void* argument2);
-DiskLibError DoNothingExtentShrinkCancel(Extent* extent, DiskLinkCompletionRecord* record);
-DiskLibError DoNothingExtentUnmap(Extent* extent, uint64_t start, uint64_t count,
-                                  DiskLibProgressRecord* progress,
-                                  DiskLinkCompletionRecord* record);
-DiskLibError DoNothingGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info);
-DiskLibError DoNothingSetCallback(Extent* extent, uint32_t kind, void* callback);
+// --- Operations of an open extent. A type that lacks one has nothing to do there, and answers so.
+
+DiskLibError ExtentClose(Extent* extent);
+// As the slots say; both are called for each run of a request.
+inline DiskLibError ExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                              DiskLinkCompletionRecord* record, DiskCopyContext* copy,
+                              uint32_t flags) {
+    return extent->interface->RWv(extent, link, chain, piece, record, copy, flags);
 }
+inline DiskLibError ExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                                DiskLinkCompletionRecord* record, uint32_t flags) {
+    return extent->interface->DoRWv(extent, link, chain, piece, record, flags);
+}
+Owned<char> ExtentGetLine(Extent* extent);  // empty: leave it as it is
+DiskLibError ExtentGetInfo(Extent* extent, ExtentInfo** info);
+DiskLibError ExtentSetInfo(Extent* extent, const ExtentInfo* info);
+DiskLibError ExtentGetFragmentation(Extent* extent, uint32_t* fragmented, uint32_t* allocated);
+DiskLibError ExtentDefragment(Extent* extent, DiskLinkCompletionRecord* record,
+                              DiskLibProgressRecord* progress, const char* alternateDirectory);
+DiskLibError ExtentShrink(Extent* extent, DiskLinkCompletionRecord* record,
+                          DiskLibProgressRecord* progress, bool hasParent, uint32_t mode,
+                          const char* alternateDirectory);
+DiskLibError ExtentShrinkCancel(Extent* extent, DiskLinkCompletionRecord* record);
+DiskLibError ExtentUnmap(Extent* extent, uint64_t start, uint64_t count,
+                         DiskLibProgressRecord* progress, DiskLinkCompletionRecord* record);
+uint64_t ExtentGetWorkNeeded(ExtentWork work, Extent* extent, uint64_t argument1,
+                             uint64_t argument2);  // in sectors
+DiskLibError ExtentCheck(Extent* extent, DiskLibCheckResults* summary, void** results);
+DiskLibError ExtentRepair(Extent* extent, void* results);
+DiskLibError ExtentGetLegacyInfo(Extent* extent, DiskLibLegacyInfo** info);
+DiskLibError ExtentSetLegacyInfo(Extent* extent, const DiskLibLegacyInfo* info);
+bool ExtentWait(Extent* extent);
+DiskLibError ExtentSetPerformanceHint(Extent* extent, uint32_t hint);
+void ExtentPeriodic(Extent* extent);
+DiskLibError ExtentInvalidateSectorChunks(Extent* extent, uint64_t chunkSize,
+                                          DiskLibProgressRecord* progress, const BitVector* chunks);
+DiskLibError ExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize, uint64_t start,
+                                            uint64_t count, uint32_t option, void* argument,
+                                            BitVector* chunks);
+// DISKLIB_NOTSUPPORTED: ask for the allocated ones.
+DiskLibError ExtentDiffAllocatedSectorChunks(Extent* extent, Extent* other, uint64_t chunkSize,
+                                             uint64_t start, uint64_t count, BitVector* chunks);
+DiskLibError ExtentSyncData(Extent* extent);
+DiskLibError ExtentGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
+DiskLibError ExtentGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used);
+DiskLibError ExtentGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info);
+
+// --- New extents, by their record. DISKLIB_NOTSUPPORTED for types that can't be made.
+
+DiskLibError ExtentIsCreateParamValid(const DiskLibExtentCreateParam* param);
+DiskLibError ExtentCreateSpaceRequired(const DiskLibExtentCreateParam* param,
+                                       DiskLibSpaceReqList** list, bool* supported);
+DiskLibError ExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
+                          uint64_t firstSector, DiskLibProgressRecord* progress);
+DiskLibError ExtentWriteDescriptorLine(const DiskLibExtentCreateParam* param, const char* directory,
+                                       char** line);

@@ -12,8 +12,11 @@
 #include "base/iov.h"
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
 #include "extent/cryptoSectorIOInt.h"
+#include "extent/extentInterfacesInt.h"
 #include "extent/flatInt.h"
 #include "io/aioMgr.h"
 #include "io/file.h"
@@ -371,7 +374,7 @@ std::string FlatNameForLine(const char* path, const char* directory) {
     return escaped.get();
 }
 
-extern const ExtentInterface flatExtentInterface = {
+const ExtentInterface flatExtentInterface = {
     .name = "flat",
     .Open = Open,
     .Close = Close,
@@ -382,31 +385,13 @@ extern const ExtentInterface flatExtentInterface = {
     .Create = FlatCommonExtentCreate,
     .WriteDescriptorLine = WriteDescriptorLine,
     .GetExtentLine = GetExtentLine,
-    .EmbeddedDescriptorOffset = DoNothingExtentEmbeddedDescriptorOffset,
     .GetInfo = GetInfo,
     .SetInfo = SetInfo,
-    .GetFragmentation = DoNothingExtentGetFragmentation,
-    .Defragment = DoNothingExtentDefragment,
-    .Shrink = DoNothingExtentShrink,
-    .GetWorkNeeded = DoNothingExtentGetWorkNeeded,
-    .Check = DoNothingExtentCheck,
-    .Repair = DoNothingExtentRepair,
-    .CheckResultsFree = DoNothingExtentCheckResultsFree,
-    .GetLegacyInfo = DoNothingExtentGetLegacyInfo,
-    .SetLegacyInfo = DoNothingExtentSetLegacyInfo,
     .Wait = Wait,
     .SetPerformanceHint = SetPerformanceHint,
-    .Periodic = DoNothingExtentPeriodic,
-    .InvalidateSectorChunks = DoNothingExtentInvalidateSectorChunks,
-    .GetAllocatedSectorChunks = DoNothingExtentGetAllocatedSectorChunks,
-    .DiffAllocatedSectorChunks = DoNothingExtentDiffAllocatedSectorChunks,
     .SyncData = SyncData,
     .GetSize = GetSize,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
-    .CloneFileCopy = DoNothingExtentCloneFileCopy,
-    .ShrinkCancel = DoNothingExtentShrinkCancel,
-    .Unmap = DoNothingExtentUnmap,
-    .GetUnmapInfo = DoNothingGetUnmapInfo,
     .GetObjHandle =
         [](const Extent* extent) { return static_cast<const FlatExtent*>(extent)->handle; },
 };

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/util.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibInt.h"
 #include "extent/cryptoSectorIOInt.h"
 #include "extent/flatInt.h"

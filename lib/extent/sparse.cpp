@@ -7,6 +7,7 @@
 #include "base/str.h"
 #include "base/util.h"
 #include "disk/diskLibInt.h"
+#include "extent/extentInterfacesInt.h"
 #include "extent/sparseInt.h"
 #include "io/filePath.h"
 
@@ -271,12 +272,8 @@ const ExtentInterface sparseExtentInterface = {
     .Periodic = Periodic,
     .InvalidateSectorChunks = SparseExtentInvalidateSectorChunks,
     .GetAllocatedSectorChunks = SparseExtentGetAllocatedSectorChunks,
-    .DiffAllocatedSectorChunks = DoNothingExtentDiffAllocatedSectorChunks,
     .SyncData = SyncData,
     .GetSize = GetSize,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
-    .CloneFileCopy = DoNothingExtentCloneFileCopy,
     .ShrinkCancel = SparseExtentShrinkCancel,
-    .Unmap = DoNothingExtentUnmap,
-    .GetUnmapInfo = DoNothingGetUnmapInfo,
 };

@@ -10,6 +10,7 @@
 
 #include "base/iov.h"
 #include "base/isZeroInt.h"
+#include "disk/diskLibIOInt.h"
 #include "disk/diskLibInt.h"
 #include "extent/sparseInt.h"
 #include "io/file.h"

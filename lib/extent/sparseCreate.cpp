@@ -5,7 +5,9 @@
 #include <bit>
 
 #include "base/util.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "extent/sparseCompressionInt.h"
 #include "extent/sparseInt.h"
 #include "io/fileIO.h"

@@ -18,6 +18,7 @@
 
 #include "base/bitVector.h"
 #include "base/owned.h"
+#include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
 #include "disk/extentInt.h"
 #include "extent/gdCacheInt.h"

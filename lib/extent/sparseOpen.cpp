@@ -6,7 +6,11 @@
 #include <chrono>
 
 #include "disk/diskLib.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInt.h"
+#include "disk/diskLibSizeInt.h"
+#include "extent/extentInterfacesInt.h"
 #include "extent/legacyChecker.h"
 #include "extent/sparseChecker.h"
 #include "extent/sparseCompressionInt.h"

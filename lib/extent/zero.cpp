@@ -6,7 +6,7 @@
 #include "base/iov.h"
 #include "base/util.h"
 #include "disk/diskLinkInt.h"
-#include "disk/extentInt.h"
+#include "extent/extentInterfacesInt.h"
 #include "object/objLib.h"
 
 namespace {
@@ -52,6 +52,11 @@ DiskLibError DoRWv(Extent*, DiskLink*, DiskChain*, IOVector* piece,
     return DISKLIB_ASYNC;
 }
 
+DiskLibError Create(DiskLibExtentCreateParam*, CryptoSectorCipherCtx*, uint64_t,
+                    DiskLibProgressRecord*) {
+    return DISKLIB_SUCCESS;  // it has no storage
+}
+
 DiskLibError WriteDescriptorLine(const DiskLibExtentCreateParam*, const char*, char** line) {
     *line = UtilSafeStrdup0("ZERO\n");
     return DISKLIB_SUCCESS;
@@ -71,10 +76,6 @@ DiskLibError GetInfo(Extent* extent, ExtentInfo** result) {
     return DISKLIB_SUCCESS;
 }
 
-bool Wait(Extent*) {
-    return false;
-}
-
 DiskLibError GetSpaceUsedInfo(Extent*, ExtentSpaceUsed* used) {
     *used = {};
     return DISKLIB_SUCCESS;
@@ -82,40 +83,14 @@ DiskLibError GetSpaceUsedInfo(Extent*, ExtentSpaceUsed* used) {
 
 }  // namespace
 
-extern const ExtentInterface zeroExtentInterface = {
+const ExtentInterface zeroExtentInterface = {
     .name = "Zero",
     .Open = Open,
     .Close = Close,
     .RWv = RWv,
     .DoRWv = DoRWv,
-    .IsCreateParamValid = DoNothingExtentIsCreateParamValid,
-    .CreateSpaceRequired = DoNothingExtentCreateSpaceRequired,
-    .Create = DoNothingExtentCreate,
+    .Create = Create,
     .WriteDescriptorLine = WriteDescriptorLine,
-    .GetExtentLine = DoNothingExtentGetExtentLine,
-    .EmbeddedDescriptorOffset = DoNothingExtentEmbeddedDescriptorOffset,
     .GetInfo = GetInfo,
-    .SetInfo = DoNothingExtentSetInfo,
-    .GetFragmentation = DoNothingExtentGetFragmentation,
-    .Defragment = DoNothingExtentDefragment,
-    .Shrink = DoNothingExtentShrink,
-    .GetWorkNeeded = DoNothingExtentGetWorkNeeded,
-    .Check = DoNothingExtentCheck,
-    .Repair = DoNothingExtentRepair,
-    .CheckResultsFree = DoNothingExtentCheckResultsFree,
-    .GetLegacyInfo = DoNothingExtentGetLegacyInfo,
-    .SetLegacyInfo = DoNothingExtentSetLegacyInfo,
-    .Wait = Wait,
-    .SetPerformanceHint = DoNothingExtentSetPerformanceHint,
-    .Periodic = DoNothingExtentPeriodic,
-    .InvalidateSectorChunks = DoNothingExtentInvalidateSectorChunks,
-    .GetAllocatedSectorChunks = DoNothingExtentGetAllocatedSectorChunks,
-    .DiffAllocatedSectorChunks = DoNothingExtentDiffAllocatedSectorChunks,
-    .SyncData = DoNothingExtentSyncData,
-    .GetSize = nullptr,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
-    .CloneFileCopy = DoNothingExtentCloneFileCopy,
-    .ShrinkCancel = DoNothingExtentShrinkCancel,
-    .Unmap = DoNothingExtentUnmap,
-    .GetUnmapInfo = DoNothingGetUnmapInfo,
 };

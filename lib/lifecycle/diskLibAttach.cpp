@@ -1,6 +1,11 @@
 // Joining a chain that was opened in two pieces.
-#include "disk/companionHooksInt.h"
+#include "disk/changeTrackingInt.h"
+#include "disk/digestsInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibInfoInt.h"
+#include "disk/ioFiltersInt.h"
+#include "disk/sidecarsInt.h"
 
 namespace {
 
@@ -35,7 +40,8 @@ void StopCompanions(DiskLibHandle handle) {
 // `joined`: the parent's handle is gone.
 DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
     DiskLibError error = DiskLib_IsAttachPossible(parent, child);
-    if (DiskLibOk(error) && DiskLibHasOpenDigest(parent) != DiskLibHasOpenDigest(child)) {
+    if (DiskLibOk(error) &&
+        (DiskLibDigestDisk(parent) == nullptr) != (DiskLibDigestDisk(child) == nullptr)) {
         Log("DISKLIB-LIB_CHAINMODIFY   : %s: digest disks absent on one of the chain.\n",
             "DiskLib_Attach");
         error = DISKLIB_INVAL;

@@ -5,7 +5,11 @@
 #include "base/ddb.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/digestsInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibInfoInt.h"
+#include "disk/ioFiltersInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 #include "system/featureState.h"
@@ -44,12 +48,6 @@ private:
     DiskLibCryptoCreateParam before = {};
 };
 
-struct FilterConfigDeleter {
-    void operator()(void* config) const {
-        DiskLibFilterConfigFree(config);
-    }
-};
-
 DiskLibError TakeSectorSizes(DiskLibHandle parent, DiskLibCreateParam* param) {
     DiskLibInfo* record = nullptr;
     const DiskLibError error = DiskLib_GetInfo(parent, &record);
@@ -77,7 +75,8 @@ DiskLibError TakeSectorSizes(DiskLibHandle parent, DiskLibCreateParam* param) {
 }
 
 // Everything that can refuse the child before anything is made.
-DiskLibError Prepare(DiskLibHandle parent, DiskLibCreateParam* param, void** filterConfig) {
+DiskLibError Prepare(DiskLibHandle parent, DiskLibCreateParam* param,
+                     OwnedFiltLibConfig* filterConfig) {
     bool dirty = false;
     DiskLibError error = DiskLibIsDirty(parent, &dirty);
     if (!DiskLibOk(error)) {
@@ -97,7 +96,7 @@ DiskLibError Prepare(DiskLibHandle parent, DiskLibCreateParam* param, void** fil
         return Fail(error, "create crypto param for child disk");
     }
     error = TakeSectorSizes(parent, param);
-    if (DiskLibOk(error) && DiskLibHasOpenDigest(parent) && param->crypto != nullptr &&
+    if (DiskLibOk(error) && DiskLibDigestDisk(parent) != nullptr && param->crypto != nullptr &&
         param->crypto->mode != 0) {
         Log("DISKLIB-LIB_CREATE   : Cannot enable digest for an encrypted disk.\n");
         error = DISKLIB_NOTSUPPORTED;
@@ -121,7 +120,8 @@ DiskLibError CreateDataChild(DiskLibHandle parent, DiskLibCreateParam* param,
 
 DiskLibError CreateWithDigest(DiskLibHandle parent, DiskLibCreateParam* param,
                               DiskLibProgressFunc progress, void* progressData) {
-    const bool digest = DiskLibHasOpenDigest(parent) && (param->flags & CREATE_NO_DIGEST) == 0;
+    const bool digest =
+        DiskLibDigestDisk(parent) != nullptr && (param->flags & CREATE_NO_DIGEST) == 0;
     DiskLibError error = DISKLIB_SUCCESS;
     if (digest) {
         error = DiskLibDigestCreateChild(parent, param, progress, progressData);
@@ -159,9 +159,8 @@ DiskLibError DiskLib_CreateChild(DiskLibHandle parent, DiskLibCreateParam* param
     }
     {
         const CryptoRecord crypto(param);
-        void* config = nullptr;
+        OwnedFiltLibConfig config;
         error = Prepare(parent, param, &config);
-        const std::unique_ptr<void, FilterConfigDeleter> filterConfig(config);
         if (DiskLibOk(error)) {
             error = CreateWithDigest(parent, param, progress, progressData);
         }

@@ -1,6 +1,7 @@
 // Encryption and storage policy of new disks that come from another one.
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/diskLibKeysInt.h"
+#include "disk/ioFiltersInt.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "object/keySafe.h"
 #include "object/keySafeUserRing.h"
@@ -117,16 +118,17 @@ DiskLibError DiskLib_CreateChildOrCloneCrypto(DiskLibHandle source, DiskLibCreat
     return DiskLibCreateChildOrCloneCrypto(source, param);
 }
 
-DiskLibError DiskLibHandlePolicyForCreate(const char* policy, void* parentFilters,
-                                          DiskLibCreateParam* param, void** result) {
-    *result = nullptr;
+DiskLibError DiskLibHandlePolicyForCreate(const char* policy, FiltLibContext* parentFilters,
+                                          DiskLibCreateParam* param, OwnedFiltLibConfig* result) {
+    result->reset();
     if (policy == nullptr && param->spifSpecList == nullptr) {
         return DISKLIB_SUCCESS;
     }
     char* normalised = nullptr;
-    void* config = nullptr;
+    FiltLibConfig* record = nullptr;
     const DiskLibError error =
-        DiskLibGetFilterConfig(policy, param->spifSpecList, parentFilters, &normalised, &config);
+        DiskLibGetFilterConfig(policy, param->spifSpecList, parentFilters, &normalised, &record);
+    OwnedFiltLibConfig config(record);
     if (policy != nullptr && normalised != nullptr && param->objParams != nullptr) {
         free(param->objParams->policy);
         param->objParams->policy = normalised;
@@ -143,13 +145,12 @@ DiskLibError DiskLibHandlePolicyForCreate(const char* policy, void* parentFilter
     }
     if (allowed && (param->flags & CREATE_NO_FILTERS) == 0) {
         if (param->logicalSectorSize != persistentMemorySectorSize) {
-            *result = config;
+            *result = std::move(config);
             return DISKLIB_SUCCESS;
         }
         DISKLIB_LOG(logError, "LIB_CREATE   ",
                     "IO filters are not supported with disks in persistent memory.");
     }
-    DiskLibFilterConfigFree(config);
     return allowed && (param->flags & CREATE_NO_FILTERS) != 0 ? DISKLIB_SUCCESS
                                                               : DISKLIB_NOTSUPPORTED;
 }

@@ -1,16 +1,16 @@
 // The steps of making a child disk.
 #pragma once
 
-#include "disk/diskChainInt.h"
+#include "disk/ioFiltersInt.h"
 
 extern "C" {
 
 // --- diskLibChildCrypto.cpp
 
 // The I/O filters that a policy or a list in the record asks for. The record's policy may be
-// replaced by its normalised form. `config` is freed with DiskLibFilterConfigFree.
-DiskLibError DiskLibHandlePolicyForCreate(const char* policy, void* parentFilters,
-                                          DiskLibCreateParam* param, void** config);
+// replaced by its normalised form.
+DiskLibError DiskLibHandlePolicyForCreate(const char* policy, FiltLibContext* parentFilters,
+                                          DiskLibCreateParam* param, OwnedFiltLibConfig* config);
 DiskLibError DiskLibCreateChildOrCloneCrypto(DiskLibHandle source, DiskLibCreateParam* param);
 
 // --- diskLibChildType.cpp

@@ -7,9 +7,17 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/changeTrackingInt.h"
+#include "disk/digestsInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibInfoInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkLockInt.h"
+#include "disk/ioFiltersInt.h"
+#include "disk/sidecarsInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibLayoutInt.h"
@@ -397,7 +405,7 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
         }
     };
     then("hand on change tracking",
-         [&] { return DiskLib_BlockTrackClone(source, destination, childName); });
+         [&] { return DiskLibBlockTrackClone(source, destination, childName); });
     then("clone sidecars",
          [&] { return DiskLibSidecarClone(source, destination, progress, progressData); });
     then("copy DB entry",

@@ -4,10 +4,16 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibInfoInt.h"
+#include "disk/ioFiltersInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
+#include "lifecycle/diskLibCreateInt.h"
 #include "object/objLib.h"
 
 namespace {

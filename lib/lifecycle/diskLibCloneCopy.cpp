@@ -7,8 +7,8 @@
 #include "base/bitVector.h"
 #include "base/isZeroInt.h"
 #include "base/verify.h"
-#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "lifecycle/diskLibCloneInt.h"
 
 namespace {

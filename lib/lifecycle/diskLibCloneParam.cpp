@@ -3,6 +3,8 @@
 #include <memory>
 
 #include "base/bitVector.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibInfoInt.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
 

@@ -5,7 +5,10 @@
 
 #include "base/bitVector.h"
 #include "base/hostType.h"
-#include "disk/companionHooksInt.h"
+#include "disk/changeTrackingInt.h"
+#include "disk/digestsInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/ioFiltersInt.h"
 #include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
@@ -37,7 +40,7 @@ struct Collapse {
     DiskLibHandle handle;
     uint32_t firstLink;
     uint32_t numLinks;
-    void* tracking;
+    DiskLibCombineTracking* tracking;
     DiskLibProgressFunc progress;
     void* progressData;
     DiskLibCompletionCB completion;  // of an asynchronous combine
@@ -228,13 +231,19 @@ DiskLibError DiskLib_Combine(DiskLibHandle handle, uint32_t firstLink, uint32_t 
     Collapse collapse = {handle,   firstLink,    numLinks,   nullptr,
                          progress, progressData, completion, completionData};
     DiskLibError error = Check(__func__, handle);
-    if (DiskLibOk(error) && handle->digest != nullptr) {
+    if (DiskLibOk(error) && DiskLibDigestDisk(handle) != nullptr) {
         if (completion != nullptr) {
             Log("DISKLIB-LIB_CHAINMODIFY   : async mode is not supported with digest disks.\n");
             error = DISKLIB_NOTSUPPORTED;
         } else {
-            Collapse digest = {handle->digest, firstLink, numLinks, nullptr,
-                               nullptr,        nullptr,   nullptr,  nullptr};
+            Collapse digest = {DiskLibDigestDisk(handle),
+                               firstLink,
+                               numLinks,
+                               nullptr,
+                               nullptr,
+                               nullptr,
+                               nullptr,
+                               nullptr};
             error = CombineInt(&digest, nullptr, nullptr);
         }
     }
@@ -324,9 +333,9 @@ DiskLibError DiskLib_SpaceNeededForCombine(DiskLibHandle handle, uint32_t firstL
             rough ? RoughSpace(range, bytes) : PreciseSpace(range, progress, progressData, bytes);
     }
     uint64_t digestBytes = 0;
-    if (DiskLibOk(error) && handle->digest != nullptr &&
-        DiskLibOk(DiskLib_SpaceNeededForCombine(handle->digest, firstLink, numLinks, precise,
-                                                progress, progressData, &digestBytes))) {
+    if (DiskLibOk(error) && DiskLibDigestDisk(handle) != nullptr &&
+        DiskLibOk(DiskLib_SpaceNeededForCombine(DiskLibDigestDisk(handle), firstLink, numLinks,
+                                                precise, progress, progressData, &digestBytes))) {
         *bytes += digestBytes;
     }
     return error;

@@ -8,10 +8,19 @@
 #include "base/owned.h"
 #include "base/unicode.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
 #include "disk/diskChainInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/diskLibInfoInt.h"
+#include "disk/diskLibKeysInt.h"
+#include "disk/diskLibSizeInt.h"
+#include "disk/ioFiltersInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibCreateInt.h"
 #include "lifecycle/diskLibLayoutInt.h"
 #include "object/hostDisk.h"
 #include "object/keySafeUserRing.h"
@@ -40,7 +49,6 @@ class Borrowed {
 public:
     explicit Borrowed(DiskLibCreateParam* record) : param(record) {}
     ~Borrowed() {
-        DiskLibFilterConfigFree(filters);
         if (madeObjParams) {
             DiskLib_FreeObjExtParams(&param->objParams);
             param->objParams = nullptr;
@@ -55,7 +63,7 @@ public:
 
     bool madeObjParams = false;
     bool madeDataKeys = false;
-    void* filters = nullptr;
+    OwnedFiltLibConfig filters;
 
 private:
     DiskLibCreateParam* param;
@@ -375,7 +383,8 @@ DiskLibError FillDatabase(DiskLibHandle handle, const DiskLibCreateParam* param,
 
 // Stamps the new disk: what describes it beyond its extents.
 DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const Facts& facts,
-                        const void* filters, DiskLibProgressFunc progress, void* progressData) {
+                        const FiltLibConfig* filters, DiskLibProgressFunc progress,
+                        void* progressData) {
     DiskLibOpenParam request = {};
     request.fileName = name;
     request.flags = OPEN_NOIO | OPEN_SPECIAL_FASTUPDATE;
@@ -464,7 +473,7 @@ DiskLibError PrepareObjParams(DiskLibCreateParam* param, const char* name, Borro
 }
 
 // Filters that encrypt and keys to encrypt with come together.
-DiskLibError ValidateCrypto(const DiskLibCreateParam* param, const void* filters) {
+DiskLibError ValidateCrypto(const DiskLibCreateParam* param, const FiltLibConfig* filters) {
     const bool filtersEncrypt = DiskLibFilterConfigEncrypts(filters);
     if ((param->flags & CREATE_NO_FILTERS) != 0 || filtersEncrypt == IsEncrypted(param)) {
         return DISKLIB_SUCCESS;
@@ -502,7 +511,7 @@ DiskLibError PrepareRecord(DiskLibCreateParam* param, const char** name, Borrowe
     if (DiskLibOk(error)) {
         error = PrepareObjParams(param, *name, borrowed);
     }
-    return DiskLibOk(error) ? ValidateCrypto(param, borrowed->filters) : error;
+    return DiskLibOk(error) ? ValidateCrypto(param, borrowed->filters.get()) : error;
 }
 
 }  // namespace
@@ -533,7 +542,7 @@ DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, bool cloneTarget, bool 
     if (!DiskLibOk(error)) {
         return error;
     }
-    error = PostCreate(param, name, facts, borrowed.filters, progress, progressData);
+    error = PostCreate(param, name, facts, borrowed.filters.get(), progress, progressData);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed post create processing: %s",
                     DiskLib_Err2String(error));

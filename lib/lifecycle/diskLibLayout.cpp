@@ -6,7 +6,10 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"

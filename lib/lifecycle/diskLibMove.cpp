@@ -5,6 +5,7 @@
 
 #include "base/util.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibInfoInt.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
 #include "lifecycle/diskLibRenameInt.h"

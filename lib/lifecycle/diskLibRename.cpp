@@ -3,7 +3,8 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/ioFiltersInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "lifecycle/diskLibRenameInt.h"

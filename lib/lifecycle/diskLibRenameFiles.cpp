@@ -13,8 +13,9 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/companionsInt.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibRenameInt.h"

@@ -4,7 +4,8 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/diskLibIdentityInt.h"
+#include "disk/diskLibInfoInt.h"
 #include "disk/diskLibInt.h"
 #include "io/file.h"
 

@@ -11,12 +11,17 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/companionHooksInt.h"
+#include "disk/changeTrackingInt.h"
+#include "disk/companionsInt.h"
+#include "disk/digestsInt.h"
+#include "disk/diskHandleInt.h"
+#include "disk/diskLibDBInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileLock.h"
 #include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibCreateInt.h"
 #include "lifecycle/diskLibRenameInt.h"
 #include "object/objLib.h"
 #include "system/utilSleep.h"
@@ -429,4 +434,60 @@ DiskLibError DiskLib_UnlinkWithFlags(const char* fileName, KeySafeUserRing* cryp
 
 DiskLibError DiskLib_Unlink(const char* fileName, KeySafeUserRing* cryptoParams) {
     return DiskLib_UnlinkWithFlags(fileName, cryptoParams, 0);
+}
+
+// --- Objects that are managed elsewhere
+
+namespace {
+
+DiskLibError UnlinkManagedObject(DiskLibHandle handle, const char* fileName) {
+    const auto fail = [&](const char* what, const char* name, DiskLibError error) {
+        Log("DISKLIB-LIB   : %s: Failed to get %s '%s':%s\n", "DiskLib_ReleaseManagedObject", what,
+            name, DiskLib_Err2String(error));
+        return error;
+    };
+    char* text = nullptr;
+    DiskLibError error = DiskLib_GetObjectIdByLinkOffset(handle, 0, &text);
+    const Owned<char> objectID(text);
+    if (!DiskLibOk(error)) {
+        return fail("the objectID associated with the descriptor file", fileName, error);
+    }
+    ObjType type = OBJ_TYPE_NONE;
+    error = DiskLib_MakeErrorFromObj(ObjLib_GetObjType(objectID.get(), &type));
+    if (!DiskLibOk(error)) {
+        return fail("the object type from objectID", objectID.get(), error);
+    }
+    if (type != OBJ_TYPE_RERO) {
+        Log("DISKLIB-LIB   : %s: Release managed object is only supported for RERO. The descriptor "
+            "file '%s' provided is not associated with a RERO object.\n",
+            "DiskLib_ReleaseManagedObject", fileName);
+        return DISKLIB_INVAL;
+    }
+    constexpr uint32_t releaseFlag = 0x20;
+    error = DiskLib_MakeErrorFromObj(ObjLib_Unlink(objectID.get(), releaseFlag, nullptr));
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : %s: Unlinking object `%s' failed: %s\n",
+            "DiskLib_ReleaseManagedObject", objectID.get(), DiskLib_Err2String(error));
+        return error;
+    }
+    return DiskLibUnlinkDescriptor(fileName);
+}
+
+}  // namespace
+
+DiskLibError DiskLib_ReleaseManagedObject(const char* fileName) {
+    if (!DiskLibIsInitialized()) {
+        return DISKLIB_NOINIT;
+    }
+    DiskLibHandle handle = nullptr;
+    DiskLibError error =
+        DiskLib_Open(fileName, OPEN_INFO_ONLY | OPEN_INFO | OPEN_LOCK, nullptr, &handle);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LIB   ", "Failed to open '%s':%s",
+                    fileName != nullptr ? fileName : "(null)", DiskLib_Err2String(error));
+        return error;
+    }
+    error = UnlinkManagedObject(handle, fileName);
+    DiskLib_Close(handle);
+    return error;
 }

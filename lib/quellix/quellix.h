@@ -4,7 +4,11 @@
 #pragma once
 
 #include "disk/diskLib.h"
-#include "disk/diskLibPending.h"
+#include "disk/diskLibBlockTrack.h"
+#include "disk/diskLibDigest.h"
+#include "disk/diskLibFilters.h"
+#include "disk/diskLibNative.h"
+#include "disk/diskLibSidecar.h"
 
 extern "C" {
 

@@ -243,7 +243,8 @@ TEST_F(DescriptorTest, ExtentsAreOpenedAsTheirLinesSay) {
         {"no name", "RW 5 FLAT\n", OPEN_LOCK, DISKLIB_INVAL},
         {"another maker's file", "RW 5 PARALLELSSPARSE \"a.img\"\n", OPEN_LOCK,
          DISKLIB_NOTSUPPORTED},
-        {"an old backup", "RW 5 TIB \"a.img\"\n", OPEN_LOCK, DISKLIB_NOTSUPPORTED},
+        {"an old backup", "RW 5 TIB \"a.img\"\n", OPEN_LOCK,
+         DiskLib_MakeError(DISKLIB_THIRDPARTY, 10)},
         {"a file that is too short", "RW 51 FLAT \"b.img\" 0\n", OPEN_LOCK, DISKLIB_INVALIDDISK},
     };
     for (const auto& c : cases) {

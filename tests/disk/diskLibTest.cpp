@@ -8,7 +8,11 @@
 
 #include "base/dynArray.h"
 #include "base/hashTable.h"
+#include "disk/diskLibConvertInt.h"
+#include "disk/diskLibDBInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInt.h"
+#include "disk/diskLibSizeInt.h"
 #include "io/fileIO.h"
 #include "object/keySafe.h"
 #include "object/objLib.h"

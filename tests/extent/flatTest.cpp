@@ -6,6 +6,7 @@
 #include "base/iov.h"
 #include "base/owned.h"
 #include "disk/diskLinkInt.h"
+#include "extent/extentInterfacesInt.h"
 #include "object/objLib.h"
 #include "platform/cryptoSector.h"
 #include "support/diskFixture.h"

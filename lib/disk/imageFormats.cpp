@@ -1,0 +1,104 @@
+#include "disk/imageFormatsInt.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+#include "extent/extentInterfacesInt.h"
+#include "extent/parallelsInt.h"
+#include "extent/sparseUtil.h"
+#include "extent/vhdx.h"
+#include "extent/vpcUtil.h"
+
+namespace {
+
+// The first row of a type has the keyword that is written.
+constexpr ExtentFormat extentFormats[] = {
+    {EXTENT_SPARSE, "SPARSE", &sparseExtentInterface},
+    {EXTENT_FLAT, "FLAT", &flatExtentInterface},
+    {EXTENT_ZERO, "ZERO", &zeroExtentInterface},
+    {EXTENT_GARN, "GARN", nullptr},
+    {EXTENT_VPC_SPARSE, "VPCSPARSE", &vpcSparseExtentInterface},
+    {EXTENT_VHDX, "VHDX", &vhdxExtentInterface},
+    {EXTENT_NBD, "NBD", nullptr, false},
+    {EXTENT_VPC_FLAT, "VPCFLAT", &vpcFlatExtentInterface},
+    {EXTENT_GARN_LEGACY, "LEGACYGARN", nullptr},
+    {EXTENT_GARN_SPARSE, "GARNSPARSE", nullptr},
+    {EXTENT_GARN_RDM, "GARNRDM", nullptr},
+    {EXTENT_GARN_RAW, "GARNRAW", nullptr},
+    {EXTENT_GARN_LEGACY_SPARSE, "LEGACYGARNSPARSE", nullptr},
+    {EXTENT_GARN_LEGACY_RDM, "LEGACYGARNRDM", nullptr},
+    {EXTENT_PARALLELS_SPARSE, "PARALLELSSPARSE", &parallelsSparseExtentInterface},
+    {EXTENT_V2I, "THIRDPARTY", &thirdPartyExtentInterface, false},
+    {EXTENT_V2I, "V2I", &thirdPartyExtentInterface},
+    {EXTENT_V2I, "TIB", &thirdPartyExtentInterface},
+    {EXTENT_V2I, "SPF", &thirdPartyExtentInterface},
+    {EXTENT_PLUGIN, "PLUGIN", nullptr, false},
+    {EXTENT_SE_SPARSE, "SESPARSE", nullptr},
+    {EXTENT_BREL_SPARSE, "BRELSPARSE", nullptr},
+};
+
+template <bool (*isImage)(ObjHandle handle)>
+bool ByContents(ObjHandle handle, const char*) {
+    return isImage(handle);
+}
+template <bool (*isImage)(const char* path)>
+bool ByPath(ObjHandle, const char* path) {
+    return isImage(path);
+}
+
+// In the order in which a file is looked at.
+constexpr ImageFormat imageFormats[] = {
+    {DESCRIPTOR_VHDX, DISKLIB_CREATE_VHDX, EXTENT_VHDX, ByContents<VhdxExtentIsVhdxExtent>,
+     DescriptorOpenImage},
+    {DESCRIPTOR_VPC_SPARSE, DISKLIB_CREATE_VPC_SPARSE, EXTENT_VPC_SPARSE,
+     ByContents<VpcSparseExtentIsSparseExtent>, DescriptorOpenImage},
+    {DESCRIPTOR_VPC_FLAT, DISKLIB_CREATE_VPC_FLAT, EXTENT_VPC_FLAT,
+     ByContents<VpcFlatExtentIsFlatExtent>, DescriptorOpenImage},
+    {DESCRIPTOR_PARALLELS3, DISKLIB_CREATE_PARALLELS, EXTENT_PARALLELS_SPARSE,
+     ByPath<ParallelsExtentIsParallels3xExtent>, DescriptorOpenParallels3x},
+    {DESCRIPTOR_PARALLELS2_SPARSE, DISKLIB_CREATE_PARALLELS, EXTENT_PARALLELS_SPARSE,
+     ByContents<ParallelsExtentIsParallels2xSparseExtent>, DescriptorOpenParallels2xSparse},
+    {DESCRIPTOR_PARALLELS2_FLAT, DISKLIB_CREATE_PARALLELS, EXTENT_FLAT,
+     ByPath<ParallelsExtentIsParallels2xFlatExtent>, DescriptorOpenParallels2xFlat},
+};
+
+}  // namespace
+
+extern const SparseFileFormat sparseFileFormat = {
+    .IsLegacy = SparseExtentIsLegacyExtent,
+    .IsSparse = SparseExtentIsSparseExtent,
+    .IsDescriptorAreaValid = SparseExtentIsDescriptorAreaValid,
+};
+
+const ExtentFormat* ExtentFormatOfType(ExtentType type) {
+    const auto* format = std::find_if(std::begin(extentFormats), std::end(extentFormats),
+                                      [=](const ExtentFormat& each) { return each.type == type; });
+    return format != std::end(extentFormats) ? format : nullptr;
+}
+
+const ExtentFormat* ExtentFormatOfKeyword(const char* keyword) {
+    const auto* format = std::find_if(
+        std::begin(extentFormats), std::end(extentFormats), [=](const ExtentFormat& each) {
+            return each.isRead && strcasecmp(each.keyword, keyword) == 0;
+        });
+    return format != std::end(extentFormats) ? format : nullptr;
+}
+
+const ExtentInterface* ExtentGetInterface(ExtentType type) {
+    const ExtentFormat* format = ExtentFormatOfType(type);
+    return format != nullptr ? format->interface : nullptr;
+}
+
+const ImageFormat* ImageFormatOfFile(ObjHandle handle, const char* path) {
+    const auto* format =
+        std::find_if(std::begin(imageFormats), std::end(imageFormats),
+                     [=](const ImageFormat& each) { return each.IsImage(handle, path); });
+    return format != std::end(imageFormats) ? format : nullptr;
+}
+
+const ImageFormat* ImageFormatOfType(DescriptorType type) {
+    const auto* format = std::find_if(std::begin(imageFormats), std::end(imageFormats),
+                                      [=](const ImageFormat& each) { return each.type == type; });
+    return format != std::end(imageFormats) ? format : nullptr;
+}

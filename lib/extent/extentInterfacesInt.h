@@ -1,0 +1,13 @@
+// The tables of this room.
+#pragma once
+
+#include "disk/extentInt.h"
+
+extern const ExtentInterface sparseExtentInterface;
+extern const ExtentInterface flatExtentInterface;
+extern const ExtentInterface zeroExtentInterface;
+extern const ExtentInterface vhdxExtentInterface;
+extern const ExtentInterface vpcFlatExtentInterface;
+extern const ExtentInterface vpcSparseExtentInterface;
+extern const ExtentInterface parallelsSparseExtentInterface;
+extern const ExtentInterface thirdPartyExtentInterface;
