@@ -195,7 +195,11 @@ const char* Log_GetFileName() {
     return logFileName.load(std::memory_order_acquire);
 }
 
-void Log_DisableThrottling() {}
+void Log_DisableThrottling() {
+    if (maximumLevel.load(std::memory_order_relaxed) < logInfo) {
+        maximumLevel.store(logInfo, std::memory_order_relaxed);
+    }
+}
 
 void Log_SetSink(LogSink newSink) {
     sink.store(newSink, std::memory_order_release);

@@ -57,8 +57,8 @@ void Log_HexDumpLevel(uint32_t routing, const char* prefix, const void* data, si
 // The path of the open log file, or NULL. It stays valid until the process ends.
 const char* Log_GetFileName();
 
-// Lifts every limit on the rate of entries, for a process that is about to end. The default log
-// has no such limit.
+// For a process that is about to end: from here on informational entries are written, whatever the
+// highest level was.
 void Log_DisableThrottling();
 
 // For the host, normally before it starts the library. A NULL sink brings the default back.

@@ -63,6 +63,10 @@ void DescriptorFree(Descriptor* descriptor) {
                        descriptor->changeTrackPath}) {
         free(text);
     }
+    if (descriptor->asRead != nullptr) {
+        descriptor->asRead->keySafe = nullptr;  // only noted
+        DescriptorFree(descriptor->asRead);
+    }
     DDBDestroy(descriptor->ddb);
     CryptoSector_CipherCtxRelease(descriptor->cipher);
     KeySafe_Destroy(descriptor->keySafe);
@@ -99,6 +103,16 @@ std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descript
         copy->extents[i].text = CopyOrNull(source->extents[i].text);
     }
     return copy;
+}
+
+void DescriptorRemember(Descriptor* descriptor) {
+    if (descriptor->asRead != nullptr) {
+        descriptor->asRead->keySafe = nullptr;
+        DescriptorFree(descriptor->asRead);
+    }
+    descriptor->asRead = DescriptorCopy(descriptor, true).release();
+    descriptor->asRead->changeTrackPath = CopyOrNull(descriptor->changeTrackPath);
+    descriptor->asRead->keySafe = descriptor->keySafe;
 }
 
 DiskLibError DescriptorDuplicate(const Descriptor* descriptor, Descriptor** copy) {
@@ -150,7 +164,8 @@ bool DescriptorIsValueStorable(const char* value) {
 
 bool DescriptorIsEntryStorable(const char* key, const char* value) {
     constexpr size_t frame = sizeof "ddb. = \"\"\n" - 1;
-    return *key != '\0' && !DescriptorHasLineEnd(key) && strchr(key, '=') == nullptr &&
+    return *key != '\0' && strchr(" \t", key[strlen(key) - 1]) == nullptr &&  // these would go
+           !DescriptorHasLineEnd(key) && strchr(key, '=') == nullptr &&
            !DescriptorHasLineEnd(value) && strcasecmp(key, "createType") != 0 &&
            strcasecmp(key, "parentFileName") != 0 &&
            strlen(key) + strlen(value) + frame <= descriptorLineLimit;

@@ -66,6 +66,8 @@ struct Descriptor {
     DDB* ddb;
     int32_t numExtents;
     DescriptorExtent* extents;
+    // As the file had it, for a descriptor that may be written without the disk's lock; else NULL.
+    Descriptor* asRead;
 };
 
 // `extents` may be NULL for a descriptor that is only to be read. Linked by `next`.
@@ -83,6 +85,8 @@ DiskLibError DescriptorExtractExtentName(const char* text, char** name);
 
 // Writes only what `changed` says differs. `extents` are the open ones, for legacy forms.
 DiskLibError DescriptorWrite(Descriptor* descriptor, Extent* extents, bool create);
+// Whether a descriptor that lies inside a data file has the room that it needs there.
+bool DescriptorFits(const Descriptor* descriptor);
 DiskLibError DescriptorWriteCompareDDB(Descriptor* descriptor, Extent* extents);
 DiskLibError DescriptorWriteFromDescriptor(Descriptor* descriptor);
 

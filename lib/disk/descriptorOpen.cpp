@@ -1,4 +1,5 @@
 // Finding out what kind of disk a file is, and opening it accordingly.
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 
@@ -33,12 +34,14 @@ DiskLibError Lock(Descriptor* descriptor, DiskLibOpenFlags flags) {
         if (result == FILEIO_SUCCESS) {
             return DISKLIB_SUCCESS;
         }
+        const int reason = errno;
         const DiskLibError error = DiskLib_MakeErrorFromFileIO(result);
         FileIO_Cleanup(&descriptor->lockFile);
         FileIO_Invalidate(&descriptor->lockFile);
         if (result != FILEIO_LOCK_FAILED || retries-- == 0) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to lock descriptor file %s: %s",
-                        descriptor->logName, DiskLib_Err2String(error));
+            DISKLIB_LOG(logError, "DSCPTR", "Failed to lock descriptor file %s: %s%s",
+                        descriptor->logName, DiskLib_Err2String(error),
+                        reason == ENOSPC ? ". The volume has no room for the lock's file" : "");
             return error;
         }
         Util_Usleep(lockRetryPause);
@@ -193,6 +196,28 @@ DiskLibError ParseNormal(Descriptor* descriptor, const DiskLibOpenParam* request
     return DescriptorParse(lines.get(), descriptor, request->flags, request->cryptoParams, keys);
 }
 
+// Reads the text out of an encrypted package, whose key safe is unlocked.
+DiskLibError ParsePackage(Descriptor* descriptor, const DiskLibOpenParam* request,
+                          DiskLibDataKeys* keys, const KeySafe* unlocked, const std::string& data) {
+    CryptoKey* keyText = nullptr;
+    DiskLibError error = DescriptorGetKeyFromKeySafe(unlocked, &keyText);
+    const OwnedCryptoKey key(keyText);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    uint8_t* plain = nullptr;
+    size_t length = 0;
+    if (CryptoKey_DecryptWithMAC(key.get(), CryptoKeyedHash_HMAC_SHA1, data.data(), data.size(),
+                                 &plain, &length) != CRYPTO_ERROR_SUCCESS) {
+        Log("DISKLIB-DSCPTR:%s: Failed to decrypt crypto key with MAC.\n", __func__);
+        return DISKLIB_NEEDSREPAIR;
+    }
+    const auto lines = DescriptorLinesOfText({reinterpret_cast<const char*>(plain), length});
+    error = DescriptorParse(lines.get(), descriptor, request->flags, request->cryptoParams, keys);
+    Crypto_Free(plain, length);
+    return error;
+}
+
 DiskLibError ParseEncrypted(Descriptor* descriptor, const DiskLibOpenParam* request,
                             DiskLibDataKeys* keys) {
     if (request->cryptoParams == nullptr) {
@@ -210,23 +235,7 @@ DiskLibError ParseEncrypted(Descriptor* descriptor, const DiskLibOpenParam* requ
         Log("DISKLIB-DSCPTR:%s: Failed to unlock key safe.\n", __func__);
         return DISKLIB_NEEDKEY;
     }
-    CryptoKey* keyText = nullptr;
-    error = DescriptorGetKeyFromKeySafe(descriptor->descriptorKeySafe, &keyText);
-    const OwnedCryptoKey key(keyText);
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    uint8_t* plain = nullptr;
-    size_t length = 0;
-    if (CryptoKey_DecryptWithMAC(key.get(), CryptoKeyedHash_HMAC_SHA1, data.data(), data.size(),
-                                 &plain, &length) != CRYPTO_ERROR_SUCCESS) {
-        Log("DISKLIB-DSCPTR:%s: Failed to decrypt crypto key with MAC.\n", __func__);
-        return DISKLIB_NEEDSREPAIR;
-    }
-    const auto lines = DescriptorLinesOfText({reinterpret_cast<const char*>(plain), length});
-    error = DescriptorParse(lines.get(), descriptor, request->flags, request->cryptoParams, keys);
-    Crypto_Free(plain, length);
-    return error;
+    return ParsePackage(descriptor, request, keys, descriptor->descriptorKeySafe, data);
 }
 
 DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
@@ -289,6 +298,40 @@ DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* ke
     if (!DiskLibOk(error)) {
         return error;
     }
+    const bool isText =
+        descriptor->type == DESCRIPTOR_NORMAL || descriptor->type == DESCRIPTOR_ENCRYPTED;
+    if (extents != nullptr && isText && (request->flags & OPEN_RDONLY) == 0 &&
+        descriptor->lockFile.lock == nullptr && !HostType_OSIsMlb()) {
+        DescriptorRemember(descriptor.get());
+    }
     *result = descriptor.release();
     return DISKLIB_SUCCESS;
+}
+
+DiskLibError DescriptorReread(const Descriptor* descriptor, Descriptor** result) {
+    std::unique_ptr<Descriptor, void (*)(Descriptor*)> fresh(DescriptorNew(descriptor->fileName),
+                                                             DescriptorFree);
+    DiskLibOpenParam request = {};
+    request.fileName = descriptor->fileName;
+    request.flags = OPEN_NOIO | OPEN_RDONLY | OPEN_NO_LOCK_RETRY;
+    DiskLibError error = OpenAndDetect(fresh.get(), request.flags);
+    if (DiskLibOk(error) && fresh->type == DESCRIPTOR_ENCRYPTED) {
+        std::string data;
+        error = DescriptorReadPackage(fresh->objectHandle, fresh->embeddedOffset,
+                                      fresh->embeddedSize, nullptr, &data);
+        if (DiskLibOk(error)) {
+            error = descriptor->descriptorKeySafe != nullptr
+                        ? ParsePackage(fresh.get(), &request, nullptr,
+                                       descriptor->descriptorKeySafe, data)
+                        : DISKLIB_NEEDKEY;
+        }
+    } else if (DiskLibOk(error)) {
+        error = fresh->type == DESCRIPTOR_NORMAL ? ParseNormal(fresh.get(), &request, nullptr)
+                                                 : DISKLIB_INVALIDDISK;
+    }
+    CloseObject(fresh.get());
+    if (DiskLibOk(error)) {
+        *result = fresh.release();
+    }
+    return error;
 }

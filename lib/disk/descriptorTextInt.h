@@ -93,3 +93,8 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
 std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descriptor* descriptor,
                                                                   bool keepCompanions);
 Descriptor* DescriptorNew(const char* path);
+
+// Notes what the file holds, to tell later what was changed here and what by others.
+void DescriptorRemember(Descriptor* descriptor);
+// Reads the file again, with the keys of an open descriptor.
+DiskLibError DescriptorReread(const Descriptor* descriptor, Descriptor** fresh);

@@ -7,6 +7,7 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/strUtil.h"
+#include "disk/descriptorLockInt.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
@@ -253,28 +254,22 @@ DescriptorTarget TargetOf(const Descriptor* descriptor, bool create, bool skipIf
     return target;
 }
 
-DiskLibError WriteNormal(Descriptor* descriptor, bool create, bool skipIfSame) {
+// What is written to the file: the text, or the encrypted package around it.
+DiskLibError ComposeForFile(const Descriptor* descriptor, std::string* result) {
     std::string text;
-    const DiskLibError error = DescriptorCompose(descriptor, &text);
+    DiskLibError error = DescriptorCompose(const_cast<Descriptor*>(descriptor), &text);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "DSCPTR", "Failed to compose descriptor '%s': %s",
                     descriptor->logName, DiskLib_Err2String(error));
         return error;
     }
-    return DescriptorWriteFromBuffer(TargetOf(descriptor, create, skipIfSame), text);
-}
-
-DiskLibError WriteEncrypted(Descriptor* descriptor, bool create) {
+    if (descriptor->type != DESCRIPTOR_ENCRYPTED) {
+        *result = std::move(text);
+        return DISKLIB_SUCCESS;
+    }
     if (descriptor->descriptorKeySafe == nullptr) {
         DISKLIB_LOG(logError, "DSCPTR", "Key safe required (forbids NOIO).");
         return DISKLIB_RDONLY;
-    }
-    std::string text;
-    DiskLibError error = DescriptorCompose(descriptor, &text);
-    if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose normal descriptor: %s",
-                    DiskLib_Err2String(error));
-        return error;
     }
     DescriptorNoIOInfo info = {};
     const Owned<char> adapter(DDBGet(descriptor->ddb, "adapterType"));
@@ -285,16 +280,75 @@ DiskLibError WriteEncrypted(Descriptor* descriptor, bool create) {
     info.virtualHWVersion = 3;
     DDBGetUint32(descriptor->ddb, "virtualHWVersion", &info.virtualHWVersion);
     info.CID = descriptor->CID;
-    std::string package;
-    error = DescriptorFileEncrypt(text, info, descriptor->descriptorKeySafe, &package);
+    error = DescriptorFileEncrypt(text, info, descriptor->descriptorKeySafe, result);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "DSCPTR", "Failed to encrypt descriptor: %s",
                     DiskLib_Err2String(error));
+    }
+    return error;
+}
+
+DiskLibError WriteText(const Descriptor* descriptor, bool create, bool skipIfSame) {
+    std::string text;
+    const DiskLibError error = ComposeForFile(descriptor, &text);
+    if (!DiskLibOk(error)) {
         return error;
     }
-    DescriptorTarget target = TargetOf(descriptor, create, false);
-    target.isPackage = true;
-    return DescriptorWriteFromBuffer(target, package);
+    const bool isPackage = descriptor->type == DESCRIPTOR_ENCRYPTED;
+    DescriptorTarget target = TargetOf(descriptor, create, skipIfSame && !isPackage);
+    target.isPackage = isPackage;
+    return DescriptorWriteFromBuffer(target, text);
+}
+
+// --- Changes without the disk's lock
+
+void TakeText(char** own, char* const* base, char** fresh) {
+    const bool same =
+        *own == nullptr || *base == nullptr ? *own == *base : strcmp(*own, *base) == 0;
+    if (same) {
+        std::swap(*own, *fresh);
+    }
+}
+
+template <typename T>
+void TakeNumber(T* own, const T& base, const T& fresh) {
+    *own = *own == base ? fresh : *own;
+}
+
+// Lets the descriptor have what others have written since it was read, but for what was changed
+// here.
+void TakeOver(Descriptor* own, const Descriptor* base, Descriptor* fresh) {
+    TakeNumber(&own->CID, base->CID, fresh->CID);
+    TakeNumber(&own->parentCID, base->parentCID, fresh->parentCID);
+    TakeNumber(&own->createType, base->createType, fresh->createType);
+    TakeText(&own->parentFileNameHint, &base->parentFileNameHint, &fresh->parentFileNameHint);
+    TakeText(&own->changeTrackPath, &base->changeTrackPath, &fresh->changeTrackPath);
+    if (own->keySafe == base->keySafe) {
+        std::swap(own->keySafe, fresh->keySafe);
+        own->keyID = fresh->keyID;
+    }
+    if (own->numExtents == fresh->numExtents && own->numExtents == base->numExtents) {
+        for (int32_t i = 0; i < own->numExtents; i++) {
+            TakeNumber(&own->extents[i].size, base->extents[i].size, fresh->extents[i].size);
+            TakeText(&own->extents[i].text, &base->extents[i].text, &fresh->extents[i].text);
+        }
+    }
+    const auto changedHere = [&](const char* key) {
+        const Owned<char> now(DDBGet(own->ddb, key));
+        const Owned<char> before(DDBGet(base->ddb, key));
+        return now == nullptr || before == nullptr ? now != before
+                                                   : strcmp(now.get(), before.get()) != 0;
+    };
+    DDB* merged = DDBCreate();
+    for (const auto& [ddb, wanted] : {std::pair(fresh->ddb, false), std::pair(own->ddb, true)}) {
+        for (const DDBEntry* entry = ddb->entries; entry != nullptr; entry = entry->next) {
+            if (changedHere(entry->key) == wanted) {
+                DDBSet(merged, entry->key, "%s", entry->value);
+            }
+        }
+    }
+    DDBDestroy(own->ddb);
+    own->ddb = merged;
 }
 
 // An old text description keeps all its lines but those with the versions, which go to its end.
@@ -376,9 +430,8 @@ DiskLibError WriteLegacyEmbedded(const Descriptor* descriptor, Extent* extents) 
 DiskLibError WriteByType(Descriptor* descriptor, Extent* extents, bool create, bool skipIfSame) {
     switch (descriptor->type) {
         case DESCRIPTOR_NORMAL:
-            return WriteNormal(descriptor, create, skipIfSame);
         case DESCRIPTOR_ENCRYPTED:
-            return WriteEncrypted(descriptor, create);
+            return WriteText(descriptor, create, skipIfSame);
         case DESCRIPTOR_LEGACY:
             return WriteLegacyText(descriptor);
         case DESCRIPTOR_LEGACY_COW:
@@ -397,12 +450,32 @@ DiskLibError Write(Descriptor* descriptor, Extent* extents, bool create, bool sk
     if (!descriptor->changed) {
         return DISKLIB_SUCCESS;
     }
-    DiskLibError error = UpdateVersion(descriptor);
+    DescriptorLock lock;
+    DiskLibError error = DISKLIB_SUCCESS;
+    const bool unlocked = descriptor->asRead != nullptr && !create;
+    if (unlocked) {
+        error = lock.Take(descriptor->fileName, true, 0);
+        Descriptor* fresh = nullptr;
+        if (DiskLibOk(error)) {
+            error = DescriptorReread(descriptor, &fresh);
+        }
+        if (!DiskLibOk(error)) {
+            DISKLIB_LOG(logError, "DSCPTR", "Can't change '%s', which isn't locked here: %s",
+                        descriptor->logName, DiskLib_Err2String(error));
+            return error;
+        }
+        TakeOver(descriptor, descriptor->asRead, fresh);
+        DescriptorFree(fresh);
+    }
+    error = UpdateVersion(descriptor);
     if (DiskLibOk(error)) {
         error = WriteByType(descriptor, extents, create, skipIfSame);
     }
     if (DiskLibOk(error)) {
         descriptor->changed = false;
+        if (unlocked) {
+            DescriptorRemember(descriptor);
+        }
     }
     return error;
 }
@@ -440,6 +513,13 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
     return error;
 }
 
+bool DescriptorFits(const Descriptor* descriptor) {
+    constexpr size_t ownKeys = 256;  // that the library adds by itself
+    std::string text;
+    return descriptor->embeddedOffset == 0 || (DiskLibOk(ComposeForFile(descriptor, &text)) &&
+                                               text.size() + ownKeys <= descriptor->embeddedSize);
+}
+
 DiskLibError DescriptorWrite(Descriptor* descriptor, Extent* extents, bool create) {
     return Write(descriptor, extents, create, false);
 }
@@ -449,5 +529,5 @@ DiskLibError DescriptorWriteCompareDDB(Descriptor* descriptor, Extent* extents) 
 }
 
 DiskLibError DescriptorWriteFromDescriptor(Descriptor* descriptor) {
-    return WriteNormal(descriptor, true, false);
+    return WriteText(descriptor, true, false);
 }

@@ -193,8 +193,23 @@ DiskLibError DiskChainInvalidateSectorChunks(DiskChain* chain, uint32_t firstLin
                                              void* progressData, const BitVector* chunks) {
     const std::unique_ptr<DiskLibProgressRecord> record(DiskLibProgressRecordCreate(
         BitVector_NumBitsSet(chunks) * chunkSize, progress, progressData));
+    // All or none: a link that can't be changed, or whose child couldn't follow, is found first.
+    DiskLibError error = ForLinks(chain, firstLink, count, [&](DiskLink* link, uint32_t) {
+        return DiskLinkIsWritable(link) &&
+                       (link->child == nullptr || DiskLinkIsWritable(link->child))
+                   ? DISKLIB_SUCCESS
+                   : DISKLIB_RDONLY;
+    });
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     return ForLinks(chain, firstLink, count, [&](DiskLink* link, uint32_t) {
-        return DiskLinkInvalidateSectorChunks(link, chunkSize, record.get(), chunks);
+        DiskLibError linkError =
+            DiskLinkInvalidateSectorChunks(link, chunkSize, record.get(), chunks);
+        if (DiskLibOk(linkError) && link->child != nullptr) {
+            linkError = DiskLinkFollowParent(link->child);
+        }
+        return linkError;
     });
 }
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include "base/unicode.h"
 #include "base/verify.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskHandleInt.h"
@@ -98,6 +99,7 @@ bool Start() {
     }
     diskLibZeroBuffer = zeros;
     shrinkLock = MXUser_CreateExclLock("diskLibShrinkLock", RANK_LEAF);
+    Unicode_Init();  // descriptors may be written in any encoding
     Log_Level(logDetail, "DISKLIB-LIB   : init done.\n");
     return true;
 }

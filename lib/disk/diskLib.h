@@ -116,6 +116,7 @@ void DiskLib_FreePartitionList(DiskLibPartitionList* list);
 // --- Disk database: named texts kept with the disk. A missing key reads as NULL with success.
 
 DiskLibError DiskLib_DBGet(DiskLibHandle handle, const char* key, char** value);
+// Blanks at the end of a value are lost; a key can't end in one.
 DiskLibError DiskLib_DBSet(DiskLibHandle handle, const char* key, const char* value);
 // Written with the next change, or at the close.
 DiskLibError DiskLib_DBSetDelayed(DiskLibHandle handle, const char* key, const char* value);
@@ -320,7 +321,9 @@ DiskLibError DiskLib_Move(const char* source, const char* destination,
                           void* progressData);
 
 // --- Growing, to a capacity in sectors. Only disks without a parent grow; sparse ones by whole
-// grains. When it fails or is stopped the disk is as it was. `flag` has no effect.
+// grains. When it fails or is stopped the disk is as it was. `flag` has no effect. A disk that has
+// children is lost to them: they don't open over a larger parent, and nothing makes it smaller
+// again.
 
 DiskLibError DiskLib_Grow(const char* fileName, KeySafeUserRing* cryptoParams, uint64_t newCapacity,
                           bool flag, DiskLibProgressFunc progress, void* progressData);
@@ -438,6 +441,9 @@ DiskLibError DiskLib_IsAttachPossible(DiskLibHandle parent, DiskLibHandle child)
 DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUserRing* ring,
                               bool markNative);
 DiskLibError DiskLib_ReparentEx(const DiskLibReparentParam* param);
+// Without an estimate of the space that a native snapshot shares with its parent.
+DiskLibError DiskLib_ReparentSkipSpaceEstimates(const char* child, const char* parent,
+                                                KeySafeUserRing* ring);
 // Lets a snapshot of the storage stand alone.
 DiskLibError DiskLib_RemoveNativeParent(const char* path, KeySafeUserRing* ring);
 // After disks were moved to another folder: changes the paths by which a disk, or with

@@ -47,7 +47,8 @@ constexpr DiskLibOpenFlags OPEN_CHECK_REPAIR = 0x800;
 constexpr DiskLibOpenFlags OPEN_FORCE_REAPIR = 0x1000;
 constexpr DiskLibOpenFlags OPEN_LOCKFORNS = 0x2000;      // the lock that guards names, for one link
 constexpr DiskLibOpenFlags OPEN_NO_LOCK_RETRY = 0x4000;  // don't wait for a locked disk
-// Past the system's cache, through the I/O manager that the options name for it.
+// Past the system's cache, through the I/O manager that the options name for it. Buffers must begin
+// at a multiple of the device's block size: 4096 always fits.
 constexpr DiskLibOpenFlags OPEN_DIRECT = 0x8000;
 constexpr DiskLibOpenFlags OPEN_INFO = 0x10000;            // leaves the partitions of a device out
 constexpr DiskLibOpenFlags OPEN_WRONLY = 0x20000;          // has no effect any more

@@ -54,53 +54,6 @@ void FreeLink(DiskLink* link) {
     delete link;
 }
 
-// The first write after the disk was opened gives it a new content ID, so that children made
-// before it are told apart, and ends a consolidation that could be resumed. Both must be on
-// storage before any data changes. Writers that come meanwhile wait.
-DiskLibError PrepareFirstWrite(DiskLink* link, bool updateCID) {
-    const DiskLinkLock lock(link);
-    Descriptor* descriptor = link->descriptor;
-    if (descriptor->type >= DESCRIPTOR_VHDX && descriptor->type <= DESCRIPTOR_PARALLELS3) {
-        link->contentIdUpdated = true;  // such images have no place to keep one
-    }
-    updateCID = updateCID && !link->contentIdUpdated;
-    const uint64_t resumeSector = link->resumeConsolidateSector;
-    if (!updateCID && resumeSector == 0) {
-        return DISKLIB_SUCCESS;
-    }
-    const uint32_t oldCID = descriptor->CID;
-    const Owned<char> oldLongID(DDBGet(descriptor->ddb, "longContentID"));
-    if (updateCID) {
-        descriptor->CID = DiskLibGenerateContentID(oldCID, descriptor->parentCID);
-        char longID[33];
-        DiskLibGenerateLongContentID(descriptor->CID, longID);
-        DDBSet(descriptor->ddb, "longContentID", "%s", longID);
-    }
-    if (resumeSector != 0) {
-        DDBSet(descriptor->ddb, "resumeConsolidateSector", "0");
-    }
-    descriptor->changed = true;
-    const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
-    if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to write: %s", DiskLib_Err2String(error));
-        descriptor->CID = oldCID;
-        if (oldLongID != nullptr) {
-            DDBSet(descriptor->ddb, "longContentID", "%s", oldLongID.get());
-        } else if (updateCID) {
-            DDBEntryRemove(descriptor->ddb, "longContentID");
-        }
-        if (resumeSector != 0) {
-            DDBSet(descriptor->ddb, "resumeConsolidateSector", "%lu", resumeSector);
-        }
-        return error;
-    }
-    if (updateCID) {
-        link->contentIdUpdated = true;
-    }
-    link->resumeConsolidateSector = 0;
-    return DISKLIB_SUCCESS;
-}
-
 DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags) {
     if ((link->openFlags & OPEN_NOIO) != 0) {
         DISKLIB_LOG(logError, "LINK  ", "Disk not open for I/O.");
@@ -122,7 +75,7 @@ DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags
     if ((!updateCID || link->contentIdUpdated) && link->resumeConsolidateSector == 0) {
         return DISKLIB_SUCCESS;
     }
-    return PrepareFirstWrite(link, updateCID);
+    return DiskLinkPrepareWrite(link, updateCID);
 }
 
 bool IsAccessible(const Extent* extent, bool read) {
@@ -308,6 +261,50 @@ DiskLibError DiskLinkClose(DiskLink* link) {
 }
 
 // --- Reading and writing
+
+DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    if (descriptor->type >= DESCRIPTOR_VHDX && descriptor->type <= DESCRIPTOR_PARALLELS3) {
+        link->contentIdUpdated = true;  // such images have no place to keep one
+    }
+    updateCID = updateCID && !link->contentIdUpdated;
+    const uint64_t resumeSector = link->resumeConsolidateSector;
+    if (!updateCID && resumeSector == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    const uint32_t oldCID = descriptor->CID;
+    const Owned<char> oldLongID(DDBGet(descriptor->ddb, "longContentID"));
+    if (updateCID) {
+        descriptor->CID = DiskLibGenerateContentID(oldCID, descriptor->parentCID);
+        char longID[33];
+        DiskLibGenerateLongContentID(descriptor->CID, longID);
+        DDBSet(descriptor->ddb, "longContentID", "%s", longID);
+    }
+    if (resumeSector != 0) {
+        DDBSet(descriptor->ddb, "resumeConsolidateSector", "0");
+    }
+    descriptor->changed = true;
+    const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(error)) {
+        DISKLIB_LOG(logError, "LINK  ", "Failed to write: %s", DiskLib_Err2String(error));
+        descriptor->CID = oldCID;
+        if (oldLongID != nullptr) {
+            DDBSet(descriptor->ddb, "longContentID", "%s", oldLongID.get());
+        } else if (updateCID) {
+            DDBEntryRemove(descriptor->ddb, "longContentID");
+        }
+        if (resumeSector != 0) {
+            DDBSet(descriptor->ddb, "resumeConsolidateSector", "%lu", resumeSector);
+        }
+        return error;
+    }
+    if (updateCID) {
+        link->contentIdUpdated = true;
+    }
+    link->resumeConsolidateSector = 0;
+    return DISKLIB_SUCCESS;
+}
 
 DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
                          DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {

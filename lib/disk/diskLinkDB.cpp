@@ -82,6 +82,11 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
     DDBSet(descriptor->ddb, key, "%s", value);
     descriptor->changed = true;
     if (defer) {
+        // What doesn't fit inside a disk's file would make every later write of it fail.
+        if (!DescriptorFits(descriptor)) {
+            old.PutBack();
+            return DISKLIB_INVAL;
+        }
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Delaying DDB write.");
         return DISKLIB_SUCCESS;
     }

@@ -116,3 +116,20 @@ uint64_t DiskLinkGetResumeConsolidateSector(const DiskLink* link) {
 void DiskLinkSetResumeConsolidateSector(DiskLink* link, uint64_t sector) {
     link->resumeConsolidateSector = sector;
 }
+
+DiskLibError DiskLinkFollowParent(DiskLink* link) {
+    const DiskLinkLock lock(link);
+    Descriptor* descriptor = link->descriptor;
+    const uint32_t old = descriptor->parentCID;
+    const uint32_t contentID = link->parent->descriptor->CID;
+    if (old == contentID) {
+        return DISKLIB_SUCCESS;
+    }
+    descriptor->parentCID = contentID;
+    descriptor->changed = true;
+    const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
+    if (!DiskLibOk(error)) {
+        descriptor->parentCID = old;
+    }
+    return error;
+}

@@ -26,10 +26,6 @@ DiskLibError ForEachExtent(const DiskLink* link, const char* what, Function func
     return DISKLIB_SUCCESS;
 }
 
-bool IsWritable(const DiskLink* link) {
-    return (link->openFlags & (OPEN_NOIO | OPEN_RDONLY)) == 0;
-}
-
 }  // namespace
 
 DiskLibError DiskLinkGetFragmentation(DiskLink* link, uint32_t* fragmented, uint32_t* allocated) {
@@ -47,7 +43,7 @@ DiskLibError DiskLinkGetFragmentation(DiskLink* link, uint32_t* fragmented, uint
 
 bool DiskLinkGetWorkNeeded(ExtentWork work, DiskLink* link, uint64_t argument1, uint64_t argument2,
                            uint64_t* sectors) {
-    if (work == EXTENT_WORK_DEFRAGMENT && !IsWritable(link)) {
+    if (work == EXTENT_WORK_DEFRAGMENT && !DiskLinkIsWritable(link)) {
         return false;
     }
     *sectors = 0;
@@ -117,8 +113,12 @@ void DiskLinkPeriodic(DiskLink* link) {
 DiskLibError DiskLinkInvalidateSectorChunks(DiskLink* link, uint64_t chunkSize,
                                             DiskLibProgressRecord* progress,
                                             const BitVector* chunks) {
-    if (!IsWritable(link)) {
+    if (!DiskLinkIsWritable(link)) {
         return DISKLIB_INVAL;
+    }
+    const DiskLibError error = DiskLinkPrepareWrite(link, (link->openFlags & OPEN_KEEP_CID) == 0);
+    if (!DiskLibOk(error)) {
+        return error;
     }
     return ForEachExtent(link, "invalidate extent sector chunks", [&](Extent* extent) {
         return ExtentInvalidateSectorChunks(extent, chunkSize, progress, chunks);

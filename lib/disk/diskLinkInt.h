@@ -121,6 +121,9 @@ DiskLibError DiskLinkClose(DiskLink* link);  // frees the link whatever happens
 DiskLibError DiskLinkCloseExtents(Extent* extents);
 void DiskLinkLogInfo(const DiskLink* link);
 bool DiskLinkHasParent(const DiskLink* link);  // whether that is open or not
+inline bool DiskLinkIsWritable(const DiskLink* link) {
+    return (link->openFlags & (OPEN_NOIO | OPEN_RDONLY)) == 0;
+}
 
 // --- Reading and writing
 
@@ -136,6 +139,10 @@ DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* 
 DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent* extent,
                                         IOVector* piece, DiskLinkCompletionRecord* record,
                                         uint32_t flags);
+// The first write after the disk was opened gives it a new content ID, so that children made before
+// it are told apart, and ends a consolidation that could be resumed. Both must be on storage before
+// any data changes. Writers that come meanwhile wait.
+DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID);
 bool DiskLinkWait(DiskLink* link);  // whether there was anything to wait for
 DiskLibError DiskLinkSyncData(DiskLink* link);
 
@@ -171,6 +178,8 @@ DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, u
 // Gives the disk a new content ID, or with 0 one that is made up; ends any resumable
 // consolidation of the link.
 DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t contentID);
+// The link's open parent has changed: names its content ID of now.
+DiskLibError DiskLinkFollowParent(DiskLink* link);
 
 // --- Information and upkeep
 

@@ -7,10 +7,6 @@
 
 namespace {
 
-bool IsWritable(const DiskLink* link) {
-    return (link->openFlags & (OPEN_NOIO | OPEN_RDONLY)) == 0;
-}
-
 // A long operation of the link: a record that all extents share, and what is to happen at its end.
 struct Maintenance {
     DiskLinkCompletionRecord record;
@@ -69,7 +65,7 @@ DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* 
         DISKLIB_LOG(logError, "LINK  ", "Cannot shrink legacy child.");
         return Finish(done, doneData, DISKLIB_CANTSHRINK);
     }
-    if (!IsWritable(link)) {
+    if (!DiskLinkIsWritable(link)) {
         DISKLIB_LOG(logError, "LINK  ", "Cannot shrink read-only disk.");
         return Finish(done, doneData, DISKLIB_RDONLY);
     }
@@ -93,7 +89,7 @@ DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* 
 DiskLibError DiskLinkDefragment(DiskLink* link, DiskLibProgressRecord* progress,
                                 DiskLibCompletionCB done, void* doneData,
                                 const char* alternateDirectory) {
-    if (!IsWritable(link)) {
+    if (!DiskLinkIsWritable(link)) {
         DISKLIB_LOG(logInfo, "LINK  ", "Link is read-only.");
         return Finish(done, doneData, DISKLIB_SUCCESS);
     }
@@ -137,7 +133,7 @@ DiskLibError DiskLinkShrinkCancel(DiskLink* link, DiskLibCompletionCB done, void
 DiskLibError DiskLinkUnmap(DiskLink* link, uint64_t start, uint64_t count,
                            DiskLibProgressFunc progress, void* progressData,
                            DiskLibCompletionCB done, void* doneData) {
-    if (!IsWritable(link)) {
+    if (!DiskLinkIsWritable(link)) {
         DISKLIB_LOG(logError, "LINK  ", "Cannot unmap read-only disk.");
         return DISKLIB_RDONLY;
     }

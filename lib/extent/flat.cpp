@@ -348,7 +348,9 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
     }
     const uint64_t end = param->flat.backingFileOffset + param->length;
     uint64_t sectors = 1;
-    if (param->flat.allocateType == DISKLIB_ALLOCATE_ZEROED) {
+    const DiskLibAllocateType type = param->flat.allocateType;
+    if (type == DISKLIB_ALLOCATE_ZEROED || type == DISKLIB_ALLOCATE_SCRUBBED ||
+        type == DISKLIB_ALLOCATE_EAGER_ZEROED) {
         const int64_t size = param->create ? 0 : File_GetSizeByPath(param->backingFile);
         const uint64_t present = std::max<int64_t>(size, 0) / DISKLIB_SECTOR_SIZE;
         sectors = end > present ? end - present : 0;

@@ -435,12 +435,16 @@ DiskLibError SparseExtentFinishFile(SparseExtent* extent) {
     if (extent->markerDue) {
         char zeros[sectorSize] = {};
         error = SparseUtil_RWBlock(extent->handle, sizeof zeros, true, zeros, end * sectorSize);
-        if (!DiskLibOk(error)) {
+        if (DiskLibOk(error)) {
+            end++;
+        } else {
             Warning("DISKLIB-SPARSE: Failed to write EOS marker: %s (%d).\n",
                     DiskLib_Err2String(error), error);
-            return error;
+            if (error != DISKLIB_NOSPACE && error != DiskLib_MakeErrorFromSystem(ENOSPC)) {
+                return error;
+            }
+            extent->cutDue = true;  // all data is there: it reads as well without the marker
         }
-        end++;
     }
     if (extent->cutDue) {
         error = DiskLib_MakeErrorFromObj(ObjLib_Truncate(extent->handle, end * sectorSize, 0));

@@ -106,16 +106,16 @@ bool TreeCopy::Enter(const char* folder) {
 }
 
 bool TreeCopy::CopyContent(const char* src, const char* dst) {
-    std::vector<Owned<char>> names;
-    if (!FileReadNames(src, &names)) {
+    std::vector<std::string> names;
+    if (!FileReadRawNames(src, &names)) {
         return Fail(
             "@&!*@*@(msg.File.CopyTree.walk.failure)Unable to access '%s' when copying files.\n\n",
             src);
     }
     File_EnsureDirectory(dst);
-    return std::all_of(names.begin(), names.end(), [&](const auto& name) {
-        return CopyEntry(Owned<char>(File_PathJoin(src, name.get())).get(),
-                         Owned<char>(File_PathJoin(dst, name.get())).get());
+    return std::all_of(names.begin(), names.end(), [&](const std::string& name) {
+        return CopyEntry(Owned<char>(File_PathJoin(src, name.c_str())).get(),
+                         Owned<char>(File_PathJoin(dst, name.c_str())).get());
     });
 }
 

@@ -94,13 +94,13 @@ int DeleteEntry(const std::string& path) {
 
 // What can't be removed doesn't keep the rest: the last failure is returned.
 int DeleteContent(const std::string& path) {
-    std::vector<Owned<char>> names;
-    if (!FileReadNames(path.c_str(), &names)) {
+    std::vector<std::string> names;
+    if (!FileReadRawNames(path.c_str(), &names)) {
         return errno;
     }
     int failure = 0;
-    for (const auto& name : names) {
-        const int error = DeleteEntry(path + "/" + name.get());
+    for (const std::string& name : names) {
+        const int error = DeleteEntry(path + "/" + name);
         if (error != 0) {
             failure = error;
         }
@@ -229,6 +229,18 @@ void File_WalkDirectoryEnd(FileWalk* walk) {
     const int error = errno;
     delete walk;
     errno = error;
+}
+
+bool FileReadRawNames(const char* path, std::vector<std::string>* names) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> stream(Posix_OpenDir(path), closedir);
+    errno = stream == nullptr ? errno : 0;
+    while (const dirent* entry = stream != nullptr ? readdir(stream.get()) : nullptr) {
+        if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0) {
+            names->emplace_back(entry->d_name);
+        }
+        errno = 0;
+    }
+    return stream != nullptr && errno == 0;
 }
 
 bool FileReadNames(const char* path, std::vector<Owned<char>>* names) {

@@ -95,7 +95,7 @@ uint32_t KernelLock(uint32_t access) {
 int OpenFlags(uint32_t access, FileIOOpenAction action) {
     constexpr uint32_t exclusive =
         FILEIO_OPEN_ACCESS_EXCLUSIVE_READ | FILEIO_OPEN_ACCESS_EXCLUSIVE_WRITE;
-    int flags = actionFlags[action];
+    int flags = actionFlags[action] | O_CLOEXEC;  // no child process needs the host's disks
     if (access & FILEIO_OPEN_ACCESS_WRITE) {
         flags |= access & FILEIO_OPEN_ACCESS_READ ? O_RDWR : O_WRONLY;
     }
@@ -374,7 +374,7 @@ int FileIO_PrivilegedPosixOpen(const char* path, int flags) {
         return -1;
     }
     const SuperUser rights(true);
-    return Posix_Open(path, flags, 0);
+    return Posix_Open(path, flags | O_CLOEXEC, 0);
 }
 
 const char* FileIO_MsgError(FileIOResult result) {

@@ -50,5 +50,9 @@ uint32_t FileSleeper(uint32_t minimumMs, uint32_t maximumMs);
 // The path itself, or the nearest folder above it that exists; "/" or "." in the end.
 std::string FileNearestExisting(const char* path);
 
+// All names in a folder as the system has them, text or not. FALSE with errno when it can't be
+// read.
+bool FileReadRawNames(const char* path, std::vector<std::string>* names);
+
 // As File_ListDirectory. FALSE with errno when the folder can't be read to its end.
 bool FileReadNames(const char* path, std::vector<Owned<char>>* names);

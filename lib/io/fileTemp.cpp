@@ -178,9 +178,9 @@ int File_MakeTempEx2(const char* dir, bool createTempFile, FileTempNameFn create
             return -1;
         }
         Owned<char> candidate(File_PathJoin(dir, name.get()));
-        const int result = createTempFile
-                               ? Posix_Open(candidate.get(), O_RDWR | O_CREAT | O_EXCL, 0600)
-                               : Posix_Mkdir(candidate.get(), 0700);
+        const int result = createTempFile ? Posix_Open(candidate.get(),
+                                                       O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)
+                                          : Posix_Mkdir(candidate.get(), 0700);
         if (result != -1) {
             *path = candidate.release();
             return result;

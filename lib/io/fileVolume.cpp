@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <mntent.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <memory>
@@ -149,6 +150,13 @@ char* File_GetUniqueFileSystemID(const char* path) {
         id = FolderIn("/garn/volumes", real.get());
         if (id.empty()) {
             id = FileBlockDevice(real.get(), MOUNTED);
+            if (id.empty()) {  // as in a bare root or a container
+                id = FileBlockDevice(real.get(), "/proc/self/mounts");
+            }
+            struct stat status;
+            if (id.empty() && Posix_Stat(real.get(), &status) == 0) {
+                id = "device " + std::to_string(status.st_dev);
+            }
         } else if (id.starts_with("/garn/volumes/brel:")) {
             id += FileGarnSubVolume(existing.c_str());
         }

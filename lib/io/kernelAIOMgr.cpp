@@ -126,6 +126,17 @@ void Complete(Request* request, int64_t moved) {
     Finished(open);
 }
 
+// Forgets a request that the kernel didn't take.
+void Withdraw(Request* request) {
+    if (request->buffer != nullptr) {
+        free(request->buffer);
+        request->entries.Forget();
+    }
+    OpenFile* open = request->open;
+    PoolCtx_Release(request);
+    Finished(open);
+}
+
 // The poll loop's callback for the event descriptor.
 void Reap(void*) {
     const std::shared_lock running(reaping);
@@ -212,8 +223,14 @@ int32_t SettingWithin(int32_t defaultValue, const char* key, const char* what) {
 }
 
 bool Start(AIOMgrEntry* entry, Manager* manager) {
-    const int32_t queueLength = SettingWithin(16384, "aioMgr.eventQueueSize", "queue length");
-    if (syscall(SYS_io_setup, queueLength, &manager->context) != 0) {
+    // All processes of the machine share one limit of 65536, unless it was raised. What finds no
+    // room in the queue is done at once.
+    int32_t queueLength = SettingWithin(1024, "aioMgr.eventQueueSize", "queue length");
+    long result = syscall(SYS_io_setup, queueLength, &manager->context);
+    for (; result != 0 && errno == EAGAIN && queueLength > 1; queueLength /= 2) {
+        result = syscall(SYS_io_setup, queueLength / 2, &manager->context);
+    }
+    if (result != 0) {
         Warning("AIOKERN: Failed to set up I/O context - errno: %d\n", errno);
         return false;
     }
@@ -352,6 +369,10 @@ AIOMgrError KernelQueue(AIOHandle* handle, const iovec* entries, uint32_t count,
     Started(open);
     if (IoSubmit(Running()->context, &request->control) <= 0) {
         const int error = errno == 0 ? EIO : errno;
+        if (error == EAGAIN) {  // as many are on their way as the kernel takes
+            Withdraw(request);
+            return DoNow(open, entries, count, write, offset, bytes, token, completion, clientData);
+        }
         Warning("AIOKERN: I/O could not be submitted: %d\n", error);
         Complete(request, -error);
     }

@@ -11,6 +11,7 @@
 #include "disk/ioFiltersInt.h"
 #include "disk/nativeSnapshotsInt.h"
 #include "io/file.h"
+#include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
 #include "lifecycle/diskLibCreateInt.h"
@@ -358,6 +359,12 @@ DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibC
     }
     if (worldID != 0) {  // the hypervisor copies for its worlds
         return DISKLIB_NOTSUPPORTED;
+    }
+    if (!wholeChain && parent == nullptr && DiskLibHandleIsValid(source) &&
+        (source->openFlags & OPEN_MULTIWRITER) != 0 && (source->openFlags & OPEN_RDONLY) == 0) {
+        // The copy's parent is the source's, whose lock the source itself has.
+        Log("DISKLIB-LIB_CLONE   : The source is open with its parents for writing.\n");
+        return DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED);
     }
     return Clone(source, parent, param, progress, progressData, wholeChain).Run(grow);
 }

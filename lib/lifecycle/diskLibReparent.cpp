@@ -148,6 +148,11 @@ DiskLibError DiskLib_Reparent(const char* child, const char* parent, KeySafeUser
     return DiskLib_ReparentEx(&param);
 }
 
+DiskLibError DiskLib_ReparentSkipSpaceEstimates(const char* child, const char* parent,
+                                                KeySafeUserRing* ring) {
+    return DiskLib_Reparent(child, parent, ring, false);
+}
+
 DiskLibError DiskLib_RemoveNativeParent(const char* path, KeySafeUserRing* ring) {
     if (!DiskLibIsInitialized()) {
         return DISKLIB_NOINIT;

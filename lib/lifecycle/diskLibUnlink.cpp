@@ -13,6 +13,7 @@
 #include "base/util.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/companionsInt.h"
+#include "disk/descriptorLockInt.h"
 #include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibDBInt.h"
@@ -37,34 +38,6 @@ constexpr uint32_t unlinkLinked = 0x4;  // an object that another one was made f
 constexpr uint32_t unlinkOfDisk = 0x100;
 constexpr uint32_t unlinkFirstClass = 0x400;
 constexpr uint32_t unlinkKeepBacking = 0x800;
-
-// The lock of a disk's descriptor for the time of a deletion.
-class DescriptorLock {
-public:
-    DiskLibError Take(const char* path) {
-        if (HostType_OSIsMlb()) {
-            return DISKLIB_SUCCESS;
-        }
-        int lockError = 0;
-        token = FileLock_Lock(path, false, lockWait, &lockError, nullptr);
-        // Without room for a lock file a disk must still be deletable.
-        if (token == nullptr && lockError != ENOSPC) {
-            return DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED);
-        }
-        return DISKLIB_SUCCESS;
-    }
-    ~DescriptorLock() {
-        if (token != nullptr) {
-            FileLock_Unlock(token, nullptr, nullptr);
-        }
-    }
-    DescriptorLock() = default;
-    DescriptorLock(const DescriptorLock&) = delete;
-    DescriptorLock& operator=(const DescriptorLock&) = delete;
-
-private:
-    FileLockToken* token = nullptr;
-};
 
 // Objects beside the extents that go with a disk, as its database names them.
 struct ObjectsBeside {
@@ -222,6 +195,10 @@ std::vector<std::string> FilesOf(const Deletion& deletion, std::vector<std::stri
     if (DiskLib_DeleteExtentsOnUnlink(link->createType)) {
         for (const ExtentInfo* extent : link->extents) {
             names.push_back(extent->fileName != nullptr ? extent->fileName : "");
+            if (!names.back().empty() && ObjLib_IsFile(names.back().c_str())) {
+                // What a shrink or defragment left that was killed.
+                names.push_back(names.back() + diskLibMiscOptions.tmpSuffix);
+            }
         }
     }
     if (link->createType == DISKLIB_CREATE_PARTITIONED_DEVICE) {
@@ -343,7 +320,7 @@ DiskLibError Prepare(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint32
         error = DISKLIB_MARKEDASNODELETE;
     }
     if (DiskLibOk(error)) {
-        error = lock->Take(link->fileName);
+        error = lock->Take(link->fileName, false, lockWait);
     }
     if (DiskLibOk(error)) {
         error = DiskLibBlockTrackResume(handle, link->fileName, OPEN_RDONLY, deletion->info.get());

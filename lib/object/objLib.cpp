@@ -52,8 +52,8 @@ bool Contains(const std::vector<std::string>& sorted, const char* name) {
 
 const ObjLibBERecord* RecordOf(ObjType type) {
     const ObjLibState* state = installedState;
-    return state != nullptr && type > 0 && type < state->backEnds.size() ? &state->backEnds[type]
-                                                                         : nullptr;
+    return state != nullptr && type > 0 && type < state->numTypes ? &state->backEnds[type]
+                                                                  : nullptr;
 }
 
 // The error type that belongs to an id for good, or OBJLIB_UNKNOWN.
@@ -76,7 +76,7 @@ uint32_t ObjLibErrorTypeForInboxBE(ObjType type) {
 
 template <typename Slot>
 Slot Operation(const ObjLibBERecord& record, Slot ObjLibBEInterface::*slot) {
-    return record.backEnd == nullptr ? nullptr : record.backEnd->interface->*slot;
+    return record.backEnd == nullptr ? nullptr : record.backEnd.load()->interface->*slot;
 }
 
 // Ends the back ends of ids below `end`, highest first.
@@ -89,7 +89,7 @@ void ExitBackEnds(ObjLibState* state, size_t end) {
 }
 
 bool InitBackEnds(ObjLibState* state) {
-    for (size_t type = 0; type < state->backEnds.size(); type++) {
+    for (size_t type = 0; type < state->numTypes; type++) {
         const auto Init = Operation(state->backEnds[type], &ObjLibBEInterface::Init);
         if (Init != nullptr && !Init()) {
             ExitBackEnds(state, type);
@@ -104,7 +104,8 @@ void LeaveThread(const ObjLibState* state) {
     if (threadInits == 0 || --threadInits > 0) {
         return;
     }
-    for (const ObjLibBERecord& record : state->backEnds) {
+    for (ObjType type = 0; type < state->numTypes; type++) {
+        const ObjLibBERecord& record = state->backEnds[type];
         if (const auto ThreadExit = Operation(record, &ObjLibBEInterface::ThreadExit)) {
             ThreadExit();
         }
@@ -142,7 +143,8 @@ bool ObjLib_Init(void) {
     auto* state = new ObjLibState;
     state->lock = MXUser_CreateExclLock("objLibLock", 0xFEFFFFFF);
     state->handles = RbtInt32_AllocTree();
-    state->classes.assign(std::begin(builtInClasses), std::end(builtInClasses));
+    std::copy(std::begin(builtInClasses), std::end(builtInClasses), state->classes.begin());
+    state->numClasses = std::size(builtInClasses);
     installedState = state;
     for (const ObjLibBuiltIn& builtIn : objLibBuiltIns) {
         if (!ObjLib_RegisterBE(builtIn.backEnd, builtIn.type)) {
@@ -176,7 +178,7 @@ ObjLibError ObjLib_Exit(void) {
     }
     // The layer stays usable until the last object is closed: some close others in turn.
     ObjLibCloseAll(state);
-    ExitBackEnds(state, state->backEnds.size());
+    ExitBackEnds(state, state->numTypes);
     LeaveThread(state);
     initCount = 0;
     FreeState(state);
@@ -184,9 +186,15 @@ ObjLibError ObjLib_Exit(void) {
     return OBJLIB_SUCCESS;
 }
 
-bool ObjLib_RegisterBE(const ObjLibBE* backEnd, ObjType type) {
-    ObjLibState* state = installedState;
-    if (type < state->backEnds.size() && state->backEnds[type].backEnd != nullptr) {
+namespace {
+
+// With the lock held.
+bool Register(ObjLibState* state, const ObjLibBE* backEnd, ObjType type, PluginLdrPlugin* plugin) {
+    if (type >= state->backEnds.size()) {
+        Log("OBJLIB-LIB: %s: Too many back-ends registered.\n", "ObjLib_RegisterBE");
+        return false;
+    }
+    if (state->backEnds[type].backEnd != nullptr) {
         Log("OBJLIB-LIB: %s: Back-end '%s' already registered\n", "ObjLib_RegisterBE",
             backEnd->name);
         return false;
@@ -195,27 +203,37 @@ bool ObjLib_RegisterBE(const ObjLibBE* backEnd, ObjType type) {
         Log("OBJLIB-LIB: %s: Too many error types registered.\n", "ObjLib_RegisterBE");
         return false;
     }
-    if (type >= state->backEnds.size()) {
-        state->backEnds.resize(type + 1);
-    }
     ObjLibBERecord& record = state->backEnds[type];
     record.errorType = ObjLibErrorTypeForInboxBE(type);
     if (record.errorType == OBJLIB_UNKNOWN) {
         record.errorType = state->nextErrorType++;
     }
-    record.backEnd = backEnd;
+    record.plugin = plugin;
     record.capabilities = Sorted(backEnd->capabilities);
     record.classes = Sorted(backEnd->classes);
     for (const char* const* name = backEnd->classes; name != nullptr && *name != nullptr; name++) {
-        if (ObjLib_StringToObjClass(*name) == OBJ_CLASS_INVALID) {
-            state->classes.emplace_back(*name);
+        const uint32_t next = state->numClasses;
+        if (ObjLib_StringToObjClass(*name) == OBJ_CLASS_INVALID && next < state->classes.size()) {
+            state->classes[next] = *name;
+            state->numClasses = next + 1;
         }
     }
+    record.backEnd = backEnd;
+    state->numTypes = std::max<uint32_t>(state->numTypes, type + 1);
     return true;
+}
+
+}  // namespace
+
+bool ObjLib_RegisterBE(const ObjLibBE* backEnd, ObjType type) {
+    ObjLibState* state = installedState;
+    const MXUserExclGuard locked(state->lock);
+    return Register(state, backEnd, type, nullptr);
 }
 
 bool ObjLib_RegisterDynamicBE(const ObjLibBE* backEnd, PluginLdrPlugin* plugin) {
     ObjLibState* state = installedState;
+    const MXUserExclGuard locked(state->lock);
     ObjType type = OBJ_TYPE_FIRST_PLUGIN;
     if (strcasecmp(backEnd->name, "plox") == 0) {
         type = OBJ_TYPE_PLOX;
@@ -226,7 +244,7 @@ bool ObjLib_RegisterDynamicBE(const ObjLibBE* backEnd, PluginLdrPlugin* plugin) 
     } else {
         auto isTaken = [&](ObjType id) {
             const ObjLibBE* other =
-                id < state->backEnds.size() ? state->backEnds[id].backEnd : nullptr;
+                id < state->numTypes ? state->backEnds[id].backEnd.load() : nullptr;
             return other != nullptr && strcasecmp(other->name, backEnd->name) != 0;
         };
         while (isTaken(type)) {
@@ -235,16 +253,13 @@ bool ObjLib_RegisterDynamicBE(const ObjLibBE* backEnd, PluginLdrPlugin* plugin) 
     }
     Log("OBJLIB-LIB: %s: Back-end '%s' found and registered as type %d\n",
         "ObjLib_RegisterDynamicBE", backEnd->name, type);
-    if (!ObjLib_RegisterBE(backEnd, type)) {
-        return false;
-    }
-    state->backEnds[type].plugin = plugin;
-    return true;
+    return Register(state, backEnd, type, plugin);
 }
 
 const ObjLibBEInterface* ObjLib_GetInterface(ObjType type) {
     const ObjLibBERecord* record = RecordOf(type);
-    return record == nullptr || record->backEnd == nullptr ? nullptr : record->backEnd->interface;
+    return record == nullptr || record->backEnd == nullptr ? nullptr
+                                                           : record->backEnd.load()->interface;
 }
 
 const char* ObjLib_Type2Str(ObjType type) {
@@ -253,7 +268,7 @@ const char* ObjLib_Type2Str(ObjType type) {
         return nullptr;
     }
     if (record->backEnd != nullptr) {
-        return record->backEnd->name;
+        return record->backEnd.load()->name;
     }
     switch (type) {
         case OBJ_TYPE_PLOX:
@@ -271,8 +286,7 @@ const char* ObjLib_Type2Str(ObjType type) {
 
 ObjType ObjLib_Str2Type(const char* name) {
     const ObjLibState* state = installedState;
-    for (ObjType type = 1; name != nullptr && state != nullptr && type < state->backEnds.size();
-         type++) {
+    for (ObjType type = 1; name != nullptr && state != nullptr && type < state->numTypes; type++) {
         if (ObjLib_IsType(type, name)) {
             return type;
         }
@@ -283,7 +297,7 @@ ObjType ObjLib_Str2Type(const char* name) {
 bool ObjLib_IsType(ObjType type, const char* name) {
     const ObjLibBERecord* record = RecordOf(type);
     return record != nullptr && record->backEnd != nullptr && name != nullptr &&
-           strcasecmp(record->backEnd->name, name) == 0;
+           strcasecmp(record->backEnd.load()->name, name) == 0;
 }
 
 bool ObjLib_IsTypeValid(ObjType type) {
@@ -296,8 +310,8 @@ ObjLibError ObjLib_GetBackendNames(ObjBackendNames** names) {
         return OBJLIB_NOT_INITED;
     }
     auto* list = static_cast<ObjBackendNames*>(UtilSafeCalloc0(1, sizeof(ObjBackendNames)));
-    list->names = static_cast<char**>(UtilSafeCalloc0(state->backEnds.size(), sizeof(char*)));
-    for (ObjType type = 1; type < state->backEnds.size(); type++) {
+    list->names = static_cast<char**>(UtilSafeCalloc0(state->numTypes, sizeof(char*)));
+    for (ObjType type = 1; type < state->numTypes; type++) {
         if (const char* name = ObjLib_Type2Str(type)) {
             list->names[list->count++] = UtilSafeStrdup0(name);
         }
@@ -320,7 +334,7 @@ void ObjLib_FreeBackendNames(ObjBackendNames** names) {
 
 bool ObjLib_ObjClassValid(ObjClass objClass) {
     const ObjLibState* state = installedState;
-    return state != nullptr && objClass != OBJ_CLASS_INVALID && objClass < state->classes.size();
+    return state != nullptr && objClass != OBJ_CLASS_INVALID && objClass < state->numClasses;
 }
 
 const char* ObjLib_ObjClassToString(ObjClass objClass) {
@@ -333,9 +347,9 @@ ObjClass ObjLib_StringToObjClass(const char* name) {
     if (state == nullptr) {
         return OBJ_CLASS_INVALID;
     }
-    const auto found = std::find(state->classes.begin(), state->classes.end(), name);
-    return found == state->classes.end() ? OBJ_CLASS_INVALID
-                                         : static_cast<ObjClass>(found - state->classes.begin());
+    const auto end = state->classes.begin() + state->numClasses;
+    const auto found = std::find(state->classes.begin(), end, name);
+    return found == end ? OBJ_CLASS_INVALID : static_cast<ObjClass>(found - state->classes.begin());
 }
 
 bool ObjLib_ObjClassValidForBackend(ObjClass objClass, ObjType type) {
@@ -427,7 +441,8 @@ const char* ObjLib_Err2MsgString(ObjLibError error) {
             break;
     }
     if (const ObjLibState* state = installedState) {
-        for (const ObjLibBERecord& record : state->backEnds) {
+        for (ObjType type = 0; type < state->numTypes; type++) {
+            const ObjLibBERecord& record = state->backEnds[type];
             const auto Text = Operation(record, &ObjLibBEInterface::Err2MsgString);
             if (record.errorType == type && Text != nullptr) {
                 return Text(code);

@@ -1,6 +1,7 @@
 // The state of the object layer, shared by its files.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <string>
@@ -29,18 +30,21 @@ struct ObjLibCompletionWrapper {
 };
 
 struct ObjLibBERecord {
-    const ObjLibBE* backEnd = nullptr;
+    std::atomic<const ObjLibBE*> backEnd = nullptr;  // stored when all the rest is
     PluginLdrPlugin* plugin = nullptr;
     std::vector<std::string> capabilities;  // both in order, without regard to case
     std::vector<std::string> classes;
     uint32_t errorType = 0;
 };
 
-// Written only by the first ObjLib_Init and the last ObjLib_Exit, and read without a lock between
-// them; the handles and their open counts are guarded by `lock`.
+// Back ends and classes are only ever added, under `lock`, and read without it: their places are
+// fixed, and the numbers grow when what they count is there. The lock also guards the handles and
+// their open counts.
 struct ObjLibState {
-    std::vector<ObjLibBERecord> backEnds;  // by type
-    std::vector<std::string> classes;      // by ObjClass
+    std::array<ObjLibBERecord, UINT8_MAX> backEnds;  // by type
+    std::atomic<uint32_t> numTypes = 0;
+    std::array<std::string, UINT8_MAX> classes;  // by ObjClass
+    std::atomic<uint32_t> numClasses = 0;
     uint32_t nextErrorType = OBJLIB_FIRST_DYNAMIC;
     MXUserExclLock* lock;
     RbtTree* handles;

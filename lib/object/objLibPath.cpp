@@ -77,7 +77,7 @@ ObjType ObjLibTypeOfID(const char* objectID) {
         return OBJ_TYPE_FILE;
     }
     const auto length = static_cast<size_t>(end - objectID);
-    for (ObjType type = OBJ_TYPE_PLOX; type < state->backEnds.size(); type++) {
+    for (ObjType type = OBJ_TYPE_PLOX; type < state->numTypes; type++) {
         const char* name = ObjLib_Type2Str(type);
         if (name != nullptr && strlen(name) == length && strncasecmp(objectID, name, length) == 0) {
             return type;

@@ -169,7 +169,7 @@ char* Posix_ReadLink(const char* path) {
 
 char* Posix_MkTemp(const char* pathTemplate) {
     const LocalText path = LocalText::Needed(pathTemplate);
-    const int file = CallSystem(mkstemp, path);
+    const int file = CallSystem([](char* text) { return mkostemp(text, O_CLOEXEC); }, path);
     if (file < 0) {
         return nullptr;
     }

@@ -93,9 +93,14 @@ std::string HostIDText() {
         Log("UUID: MlbSyscall_Init failed.\n");
     }
     static const uint32_t hostID = [] {
-        const uint32_t id = static_cast<uint32_t>(gethostid());
-        Log("UUID: %s gethostid routine. Value = %X.\n", IsUsableHostID(id) ? "Valid" : "Invalid",
-            id);
+        // gethostid() itself would ask the name server, and wait for it.
+        uint32_t id = 0;
+        if (std::FILE* file = std::fopen("/etc/hostid", "re")) {
+            if (std::fread(&id, sizeof id, 1, file) != 1) {
+                id = 0;
+            }
+            std::fclose(file);
+        }
         return id;
     }();
     const Owned<char> text(IsUsableHostID(hostID) ? Str_SafeAsprintf(nullptr, "%08x", hostID)

@@ -16,7 +16,7 @@
 
 // The C library never frees the folders that it takes from LOCPATH.
 extern "C" const char* __lsan_default_suppressions() {
-    return "leak:__argz_add_sep\n";
+    return "leak:argz_add_sep\n";
 }
 
 namespace {

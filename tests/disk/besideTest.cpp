@@ -1,0 +1,164 @@
+// One disk, several handles: what one changes the others don't undo.
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/bitVector.h"
+#include "base/owned.h"
+#include "io/fileIO.h"
+#include "quellix/quellix.h"
+#include "support/chainFixture.h"
+
+namespace {
+
+constexpr DiskLibError lockedOut = DISKLIB_FILEIO | FILEIO_LOCK_FAILED << 12;
+
+class BesideTest : public ChainTest {
+protected:
+    std::string Get(DiskLibHandle disk, const char* key) {
+        char* text = nullptr;
+        DiskLib_DBGet(disk, key, &text);
+        const Owned<char> value(text);
+        return value != nullptr ? value.get() : "(none)";
+    }
+    uint32_t ContentID(const std::string& name) {
+        DiskLibHandle disk = Open(Path(name), OPEN_NOIO | OPEN_RDONLY, ring);
+        uint32_t id = 0;
+        EXPECT_DISK_OK(DiskLib_GetContentID(disk, &id));
+        DiskLib_Close(disk);
+        return id;
+    }
+    void WriteSector(DiskLibHandle disk, uint64_t sector, char value) {
+        const std::string data(DISKLIB_SECTOR_SIZE, value);
+        EXPECT_DISK_OK(DiskLib_Write(disk, sector, 1, data.data(), nullptr, nullptr));
+    }
+};
+
+TEST_F(BesideTest, AChangeWithoutTheLockKeepsWhatOthersWrote) {
+    for (const bool encrypted : {false, true}) {
+        SCOPED_TRACE(encrypted);
+        const std::string name = encrypted ? "secret" : "plain";
+        CreateBase(name, DISKLIB_CREATE_MONOLITHIC_SPARSE, encrypted);
+        DiskLibHandle describing = Open(Path(name), OPEN_NOIO, ring);
+        const uint32_t before = ContentID(name);
+
+        DiskLibHandle writer = OpenChain(name);
+        WriteSector(writer, 1, 'a');
+        EXPECT_DISK_OK(DiskLib_DBSet(writer, "writers", "1"));
+        EXPECT_EQ(DiskLib_DBSet(describing, "mine", "1"), lockedOut);
+        EXPECT_DISK_OK(DiskLib_Close(writer));
+        const uint32_t after = ContentID(name);
+        EXPECT_NE(after, before);
+
+        EXPECT_DISK_OK(DiskLib_DBSet(describing, "mine", "1"));
+        EXPECT_DISK_OK(DiskLib_Close(describing));
+        EXPECT_EQ(ContentID(name), after);
+        writer = OpenChain(name);
+        EXPECT_EQ(Get(writer, "writers") + Get(writer, "mine"), "11");
+        EXPECT_DISK_OK(DiskLib_Close(writer));
+    }
+}
+
+TEST_F(BesideTest, AnOpenChildKeepsItsParent) {
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskLibHandle disk = OpenChain("base");
+    EXPECT_DISK_OK(CreateChild(disk, "child"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    std::filesystem::copy_file(Path("base"), folder / "copy.qld");
+    disk = OpenChain("child");
+    EXPECT_EQ(
+        DiskLib_Reparent(Path("child").c_str(), (folder / "copy.qld").c_str(), nullptr, false),
+        lockedOut);
+    WriteSector(disk, 1, 'a');
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_DISK_OK(DiskLib_ReparentSkipSpaceEstimates(Path("child").c_str(),
+                                                      (folder / "copy.qld").c_str(), nullptr));
+}
+
+TEST_F(BesideTest, DroppedDataIsAChange) {
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskLibHandle disk = OpenChain("base");
+    WriteSector(disk, 1, 'a');
+    EXPECT_DISK_OK(CreateChild(disk, "child"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    const uint32_t before = ContentID("base");
+
+    BitVector* all = BitVector_SafeAlloc(capacity / 128 + 1);
+    BitVector_SetExtent(all, 0, all->numBits, true);
+    disk = OpenChain("child");  // with its parent only to be read
+    WriteSector(disk, 300, 'b');
+    EXPECT_FALSE(DiskLibOk(DiskLib_InvalidateSectorChunks(disk, 0, 0, nullptr, nullptr, 128, all)));
+    std::string data(DISKLIB_SECTOR_SIZE, '\0');
+    EXPECT_DISK_OK(DiskLib_Read(disk, 300, 1, data.data(), nullptr, nullptr));
+    EXPECT_EQ(data[0], 'b');
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    disk = OpenChain("base");
+    EXPECT_DISK_OK(DiskLib_InvalidateSectorChunks(disk, 0, 1, nullptr, nullptr, 128, all));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    BitVector_Free(all);
+    EXPECT_NE(ContentID("base"), before);
+    EXPECT_EQ(DiskLib_Open(Path("child").c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &disk),
+              DISKLIB_CID_MISMATCH);
+}
+
+TEST_F(BesideTest, DelayedValuesFitTheRoomInsideAFile) {
+    CreateBase("stream", DISKLIB_CREATE_STREAM_OPTIMIZED);
+    DiskLibHandle disk = OpenChain("stream");
+    const std::string value(3000, 'x');
+    DiskLibError error = DISKLIB_SUCCESS;
+    int stored = 0;
+    for (; DiskLibOk(error) && stored < 100; stored++) {
+        error = DiskLib_DBSetDelayed(disk, ("key" + std::to_string(stored)).c_str(), value.c_str());
+    }
+    EXPECT_EQ(error, DISKLIB_INVAL);
+    EXPECT_GT(stored, 1);
+    WriteSector(disk, 1, 'a');
+    EXPECT_EQ(DiskLib_DBSet(disk, "blank ", "1"), DISKLIB_INVAL);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(BesideTest, AFullVolumeDoesNotOpenTheWayToADisk) {
+    int ready[2];
+    int done[2];
+    ASSERT_EQ(pipe(ready) | pipe(done), 0);
+    const pid_t child = fork();  // whose mounts end with it
+    if (child == 0) {
+        if (unshare(CLONE_NEWNS) != 0 ||
+            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount("none", folder.path().c_str(), "tmpfs", 0, "size=32m") != 0) {
+            _exit(2);
+        }
+        CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+        DiskLibHandle disk = OpenChain("base");
+        std::ofstream fill(folder / "fill");
+        const std::string piece(4096, 'x');
+        while (fill << piece << std::flush) {
+        }
+        // The lock belongs to this process: another one must not get round it.
+        const pid_t other = fork();
+        if (other == 0) {
+            _exit(DiskLib_Unlink(Path("base").c_str(), nullptr) == lockedOut &&
+                          std::filesystem::exists(Path("base"))
+                      ? 0
+                      : 1);
+        }
+        int status = 0;
+        waitpid(other, &status, 0);
+        DiskLib_Close(disk);
+        // Nobody has it any more: a full volume can be given room.
+        const bool deleted = DiskLibOk(DiskLib_Unlink(Path("base").c_str(), nullptr));
+        _exit(WEXITSTATUS(status) == 0 && deleted ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (WEXITSTATUS(status) == 2) {
+        GTEST_SKIP() << "no right to mount";
+    }
+    EXPECT_EQ(status, 0);
+}
+
+}  // namespace
