@@ -6,23 +6,13 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibIdentityInt.h"
 #include "object/keySafe.h"
 #include "platform/cryptoSector.h"
 
 namespace {
-
-// Entries of the disk database that belong to what is attached to one disk, not to a copy of it.
-bool IsCompanionKey(const char* key) {
-    for (const char* name : {"KMFilters", "sidecars", "iofilters"}) {
-        if (strcmp(key, name) == 0) {
-            return true;
-        }
-    }
-    const std::string_view text = key;
-    return text.starts_with("hrb.snap.") || text.starts_with("hrb.running.point");
-}
 
 char* CopyOrNull(const char* text) {
     return text != nullptr ? UtilSafeStrdup0(text) : nullptr;
@@ -91,7 +81,7 @@ std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descript
     copy->parentFileNameHint = CopyOrNull(source->parentFileNameHint);
     copy->createType = source->createType;
     for (const DDBEntry* entry = source->ddb->entries; entry != nullptr; entry = entry->next) {
-        if (keepCompanions || !IsCompanionKey(entry->key)) {
+        if (keepCompanions || (DatabaseKeyOf(entry->key).rules & DBKEY_COMPANION) == 0) {
             DDBSet(copy->ddb, entry->key, "%s", entry->value);
         }
     }

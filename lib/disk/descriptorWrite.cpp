@@ -7,6 +7,7 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/strUtil.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/descriptorLockInt.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibConvertInt.h"
@@ -209,10 +210,6 @@ bool HasObjectExtent(const Descriptor* descriptor) {
                        });
 }
 
-bool Has(const Descriptor* descriptor, const char* key) {
-    return Owned<char>(DDBGet(descriptor->ddb, key)) != nullptr;
-}
-
 // The lowest version whose readers understand what the descriptor holds.
 DiskLibError UpdateVersion(Descriptor* descriptor) {
     int32_t version = 1;
@@ -226,18 +223,18 @@ DiskLibError UpdateVersion(Descriptor* descriptor) {
             return DISKLIB_INVAL;
         }
         version = 7;
-    } else if (Has(descriptor, "logicalSectorSize") || Has(descriptor, "physicalSectorSize")) {
-        version = 6;
-    } else if (Has(descriptor, "iofilters") || Has(descriptor, "iofilters.copy") ||
-               Has(descriptor, "sidecars")) {
-        version = 5;
-    } else if (descriptor->version == 4 ||
-               (descriptor->version > 4 && HasObjectExtent(descriptor))) {
-        version = 4;
-    } else if (descriptor->changeTrackPath != nullptr) {
-        version = 3;
-    } else if (descriptor->type == DESCRIPTOR_ENCRYPTED) {
-        version = 2;
+    } else {
+        if (descriptor->version == 4 || (descriptor->version > 4 && HasObjectExtent(descriptor))) {
+            version = 4;
+        } else if (descriptor->changeTrackPath != nullptr) {
+            version = 3;
+        } else if (descriptor->type == DESCRIPTOR_ENCRYPTED) {
+            version = 2;
+        }
+        for (const DDBEntry* entry = descriptor->ddb->entries; entry != nullptr;
+             entry = entry->next) {
+            version = std::max(version, static_cast<int32_t>(DatabaseKeyOf(entry->key).minVersion));
+        }
     }
     descriptor->version = version;
     return DISKLIB_SUCCESS;

@@ -20,6 +20,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "base/verify.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibIOInt.h"
@@ -37,11 +38,6 @@ constexpr char resumeSectorKey[] = "resumeConsolidateSector";
 constexpr char resumeNameKey[] = "consolidateDestFileName";
 constexpr char resumeCIDKey[] = "consolidateDestCID";
 constexpr char alternateCIDKey[] = "alternateParentCID";
-
-// What belongs to a link itself and doesn't go into the destination.
-constexpr const char* ownKeys[] = {
-    resumeSectorKey,  resumeNameKey, resumeCIDKey, alternateCIDKey,    "consolidateAbandonedFile",
-    "digestFilename", "digestType",  "grain",      "backingDeletable", "sidecars"};
 
 std::string Hex(uint32_t value) {
     char text[9];
@@ -68,8 +64,7 @@ DiskLibError CopyDatabase(DiskLink* destination, const DiskLink* source) {
         char** keys = DiskLinkDDBEnum(link);
         for (char** key = keys; key != nullptr && *key != nullptr; key++) {
             const Owned<char> name(*key);
-            const bool own = std::any_of(std::begin(ownKeys), std::end(ownKeys),
-                                         [&](const char* k) { return strcmp(k, name.get()) == 0; });
+            const bool own = (DatabaseKeyOf(name.get()).rules & DBKEY_NOT_COMBINED) != 0;
             char* text = nullptr;
             if (own || !DiskLibOk(error) || !DiskLibOk(DiskLinkDDBGet(link, name.get(), &text)) ||
                 text == nullptr) {

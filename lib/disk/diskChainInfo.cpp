@@ -6,60 +6,13 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/diskChainInt.h"
 
 namespace {
 
-// How a key of the disk database behaves in a chain. Most keys have no rule: they are read from the
-// nearest link that has them and can't be set while parents are missing.
-constexpr uint32_t perLink =
-    1 << 0;  // read from the disk itself only, and not listed for its parents
-constexpr uint32_t mayBeAbsent = 1 << 1;   // on a partial chain a miss is no failure
-constexpr uint32_t mayBeWritten = 1 << 2;  // on a partial chain
-
-struct KeyRules {
-    std::string_view key;
-    uint32_t rules;
-};
-constexpr KeyRules keyRules[] = {
-    {"resumeConsolidateSector", perLink},
-    {"consolidateDestFileName", perLink},
-    {"consolidateDestCID", perLink},
-    {"isNativeLinkedClone", perLink},
-    {"consolidateAbandonedFile", perLink | mayBeWritten},
-    {"KMFilters", perLink | mayBeWritten},
-    {"sidecars", perLink | mayBeWritten},
-    {"iofilters", perLink | mayBeWritten},
-    {"iofilters.dirty", perLink | mayBeWritten},
-    {"iofilters.copy", perLink | mayBeWritten},
-    {"objectParentUri", perLink | mayBeWritten},
-    {"digestFilename", perLink | mayBeWritten},
-    {"digestType", perLink | mayBeWritten},
-    {"backingDeletable", perLink | mayBeWritten},
-    {"deletable", mayBeAbsent | mayBeWritten},
-    {"longContentID", mayBeAbsent | mayBeWritten},
-    {"isDigest", mayBeAbsent | mayBeWritten},
-    {"grain", mayBeWritten},
-    {"logicalSectorSize", mayBeWritten},
-    {"physicalSectorSize", mayBeWritten},
-    {"nativeParentHint", mayBeWritten},
-    {"abandonedNativeParentUri", mayBeWritten},
-};
-
-uint32_t RulesOf(std::string_view key) {
-    if (key.starts_with("hrb.")) {
-        return mayBeAbsent | mayBeWritten | (key.starts_with("hrb.snap.") ? perLink : 0);
-    }
-    for (const KeyRules& entry : keyRules) {
-        if (key == entry.key) {
-            return entry.rules;
-        }
-    }
-    return 0;
-}
-
 bool MayWrite(const DiskChain* chain, const char* key, bool wholeChain) {
-    return !wholeChain || chain->complete || (RulesOf(key) & mayBeWritten) != 0;
+    return !wholeChain || chain->complete || (DatabaseKeyOf(key).rules & DBKEY_SET_PARTIAL) != 0;
 }
 
 }  // namespace
@@ -127,16 +80,16 @@ DiskLibError DiskChainUpdateContentID(DiskChain* chain, uint32_t contentID) {
 }
 
 DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, char** value) {
-    const uint32_t rules = RulesOf(key);
+    const uint32_t rules = DatabaseKeyOf(key).rules;
     for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         char* found = nullptr;
         const DiskLibError error = DiskLinkDDBGet(link, key, &found);
-        if (!DiskLibOk(error) || found != nullptr || (rules & perLink) != 0) {
+        if (!DiskLibOk(error) || found != nullptr || (rules & DBKEY_PER_LINK) != 0) {
             *value = found;
             return error;
         }
     }
-    if (wholeChain && !chain->complete && (rules & mayBeAbsent) == 0) {
+    if (wholeChain && !chain->complete && (rules & DBKEY_MAY_MISS) == 0) {
         DISKLIB_LOG(logError, "CHAIN ", "Cannot apply %s to partial chain.", key);
         return DISKLIB_PARTIALCHAIN;
     }
@@ -164,7 +117,8 @@ char** DiskChainDBEnum(DiskChain* chain, bool skipPerLinkKeys) {
         char** keys = DiskLinkDDBEnum(link);
         for (char** next = keys; next != nullptr && *next != nullptr; next++) {
             any = true;
-            if (link != chain->links && skipPerLinkKeys && (RulesOf(*next) & perLink) != 0) {
+            if (link != chain->links && skipPerLinkKeys &&
+                (DatabaseKeyOf(*next).rules & DBKEY_PER_LINK) != 0) {
                 free(*next);
             } else {
                 result.push_back(*next);

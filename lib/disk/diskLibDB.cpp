@@ -11,6 +11,7 @@
 #include "base/owned.h"
 #include "base/strUtil.h"
 #include "base/util.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibDBInt.h"
@@ -18,34 +19,6 @@
 #include "io/file.h"
 
 namespace {
-
-// Keys that a copy carries over only when it is asked to.
-struct GuardedKey {
-    const char* key;
-    uint32_t flag;  // 0: never copied
-};
-constexpr GuardedKey guardedKeys[] = {
-    {"thinProvisioned", 0x1},
-    {"uuid", 0x2},
-    {"hrb.uuid", 0x2},
-    {"hrb.name", 0x2},
-    {"hrb.createTime", 0x2},
-    {"digestFilename", 0x4},
-    {"digestType", 0x4},
-    {"nativeParentHint", 0x8},
-    {"nativeParentCID", 0x8},
-    {"nativeDeltaBytes", 0x10},
-    {"objectParentUri", 0x20},
-    {"isNativeLinkedClone", 0x40},
-    {"sidecars", 0x80},
-    {"iofilters", 0x100},
-    {"iofilters.dirty", 0x200},
-    {"iofilters.copy", 0},
-    {"nativeUnmanagedLinkedClone", 0},
-};
-
-// Keys of which a destination keeps its own value.
-constexpr const char* keptKeys[] = {"grain", "adapterType"};
 
 constexpr char hostKeyPrefix[] = "hrb.";
 
@@ -229,12 +202,8 @@ bool DiskLib_DBCopyIgnoreKey(const char* key, uint32_t copyFlags) {
     if (key == nullptr) {
         return true;
     }
-    for (const GuardedKey& guarded : guardedKeys) {
-        if (strcasecmp(key, guarded.key) == 0) {
-            return (copyFlags & guarded.flag) == 0;
-        }
-    }
-    return false;
+    const uint32_t flag = DatabaseKeyOf(key).copyFlag;
+    return flag == DBKEY_NEVER_COPIED || (flag != 0 && (copyFlags & flag) == 0);
 }
 
 DiskLibError DiskLibDBCopyEntry(DiskLibHandle source, DiskLibHandle destination, const char* key,
@@ -283,17 +252,15 @@ DiskLibError DiskLibDBCopy(DiskLibHandle source, DiskLibHandle destination, bool
             continue;
         }
         bool kept = false;
-        for (const char* own : keptKeys) {
-            if (strcasecmp(key.get(), own) == 0) {
-                char* present = nullptr;
-                const DiskLibError readError = DiskLib_DBGet(destination, own, &present);
-                if (!DiskLibOk(readError)) {
-                    DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", own,
-                                DiskLib_Err2String(readError));
-                }
-                kept = present != nullptr;
-                free(present);
+        if ((DatabaseKeyOf(key.get()).rules & DBKEY_KEEPS_OWN) != 0) {
+            char* present = nullptr;
+            const DiskLibError readError = DiskLib_DBGet(destination, key.get(), &present);
+            if (!DiskLibOk(readError)) {
+                DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", key.get(),
+                            DiskLib_Err2String(readError));
             }
+            kept = present != nullptr;
+            free(present);
         }
         if (kept) {
             continue;

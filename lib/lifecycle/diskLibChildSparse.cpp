@@ -8,6 +8,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/changeTrackingInt.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibConvertInt.h"
@@ -28,10 +29,6 @@ namespace {
 
 constexpr uint32_t mostLinks = 255;  // of a chain
 constexpr uint32_t linkLimitReached = 1;
-
-// What a child on a volume of the hypervisor takes over from its parent's database.
-constexpr const char* inheritedKeys[] = {"logicalSectorSize", "physicalSectorSize", "grain",
-                                         "longContentID", "isDigest"};
 
 // The parent as it is open: one of its links if it was opened alone.
 struct Parent {
@@ -235,8 +232,8 @@ DiskLibError ParentHint(const char* childName, const char* parentName, std::stri
 
 DiskLibError InheritKeys(const Parent& parent, DiskLibHandle child,
                          const DiskLibCreateParam* param) {
-    for (const char* key : inheritedKeys) {
-        DiskLibDBCopyEntry(parent.handle, child, key, false, true);
+    for (const char* const* key = DatabaseKeysWith(DBKEY_CHILD); *key != nullptr; key++) {
+        DiskLibDBCopyEntry(parent.handle, child, *key, false, true);
     }
     if (param->createType == DISKLIB_CREATE_SE_SPARSE && param->cowGran != 0) {
         return DiskLibDBSet(child, "grain", std::to_string(param->cowGran).c_str(), false, true);

@@ -4,6 +4,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/databaseKeysInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
@@ -20,17 +21,6 @@
 namespace {
 
 constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID | OPEN_DIRECT;
-
-// What a copied link takes over from its source's database; the first three unless it has them.
-struct LinkKey {
-    const char* name;
-    bool keepOwn;
-};
-constexpr LinkKey linkKeys[] = {
-    {"grain", true},          {"logicalSectorSize", true},    {"physicalSectorSize", true},
-    {"longContentID", false}, {"toolsVersion", false},        {"KMFilters", false},
-    {"hrb.snap.Id", false},   {"hrb.snap.CreateTime", false}, {"hrb.snap.Desc", false},
-};
 
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CLONE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
@@ -276,14 +266,14 @@ private:
                                     : error;
         }
         DiskLibError error = DISKLIB_SUCCESS;
-        for (const LinkKey& key : linkKeys) {
+        for (const char* const* key = DatabaseKeysWith(DBKEY_LINK_COPY); *key != nullptr; key++) {
             char* text = nullptr;
-            if (key.keepOwn) {
-                DiskLibDBGet(destination, key.name, false, &text);
+            if ((DatabaseKeyOf(*key).rules & DBKEY_LINK_KEEPS_OWN) != 0) {
+                DiskLibDBGet(destination, *key, false, &text);
             }
             const Owned<char> own(text);
             if (own == nullptr && DiskLibOk(error)) {
-                error = DiskLibDBCopyEntry(source, destination, key.name, false, true);
+                error = DiskLibDBCopyEntry(source, destination, *key, false, true);
             }
         }
         return error;
@@ -432,9 +422,6 @@ DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters, Disk
 
 DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
                                   DiskLibProgressFunc progress, void* progressData) {
-    constexpr const char* keys[] = {"uuid",           "hrb.uuid",    "hrb.name",
-                                    "hrb.createTime", "hrb.snap.Id", "hrb.snap.CreateTime",
-                                    "hrb.snap.Desc",  "KMFilters",   "iofilters.dirty"};
     DiskLibHandle from = nullptr;
     DiskLibError error = DiskLib_Open(source, OPEN_NOIO, nullptr, &from);
     if (!DiskLibOk(error)) {
@@ -449,7 +436,8 @@ DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
         DiskLib_Close(from);
         return error;
     }
-    for (const char* key : keys) {
+    for (const char* const* next = DatabaseKeysWith(DBKEY_DEVICE_MAP); *next != nullptr; next++) {
+        const char* key = *next;
         if (DiskLibOk(error)) {
             error = DiskLibDBCopyEntry(from, to, key, true, false);
         }
