@@ -2,24 +2,35 @@
 // disk needs of it.
 #pragma once
 
+#include <string>
+
 #include "disk/diskChainInt.h"
 
-struct DiskLibCombineTracking;  // between the start and the end of a combine
+// What becomes of the tracking of an open disk.
+enum class TrackingEnd : uint32_t {
+    Pause = 0,    // for a moment in which the disk isn't written
+    Suspend = 1,  // until the disk is opened again
+    Stop = 2,     // for good: its file is deleted
+};
 
 extern "C" {
 
 // A range of the disk was written.
 void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors);
-DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const char* path, DiskLibOpenFlags flags,
-                                     const ChainInfo* info);
-void DiskLibBlockTrackShutdown(DiskLibHandle handle, uint32_t mode);
-// Whether change tracking allows a child now.
-DiskLibError DiskLibBlockTrackPreChild(DiskLibHandle parent);
-DiskLibError DiskLibBlockTrackClone(DiskLibHandle source, DiskLibHandle destination,
-                                    const char* destinationName);
-// Prepares the tracking of the link that gets the data of those above it, and ends that.
-DiskLibError DiskLibBlockTrackStartCombine(DiskLibHandle handle, uint32_t destination,
-                                           DiskLibCombineTracking** tracking);
-void DiskLibBlockTrackEndCombine(DiskLibHandle handle, DiskLibCombineTracking* tracking,
-                                 bool succeeded);
+// The disk is about to be written without its tracking: its history ends.
+void DiskLibForgetChanges(DiskLibHandle handle);
+// Now and then brings the tracking file up to date.
+void DiskLibFlushChanges(DiskLibHandle handle);
+// Goes on with what the disk's file says. Does nothing for a disk that isn't tracked, or is
+// already.
+DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const ChainInfo* info);
+DiskLibError DiskLibBlockTrackShutdown(DiskLibHandle handle, TrackingEnd end);
+// The disk has a new path, or a new size. A history that can't follow the size ends.
+DiskLibError DiskLibBlockTrackRename(DiskLibHandle handle, const char* newPath);
+void DiskLibBlockTrackResize(DiskLibHandle handle, uint64_t capacity);
+// Whether change tracking allows such a child.
+DiskLibError DiskLibBlockTrackPreChild(DiskLibHandle parent, DiskLibCreateType childType);
 }
+
+// The disk's tracking file; empty when it has none.
+std::string DiskLibTrackingFile(const DiskLinkInfo* link);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/bitVector.h"
+#include "disk/changeTrackingInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "object/objLib.h"
@@ -254,8 +255,15 @@ DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t first
         chunks = rescaled.get();
         chunkSize = grain;
     }
-    return DiskChainInvalidateSectorChunks(handle->chain, firstLink, last - firstLink + 1,
-                                           chunkSize, progress, progressData, chunks);
+    error = DiskChainInvalidateSectorChunks(handle->chain, firstLink, last - firstLink + 1,
+                                            chunkSize, progress, progressData, chunks);
+    uint64_t first = 0;
+    uint64_t length = 0;
+    for (uint64_t next = 0; BitVector_NextExtent64(chunks, next, true, &first, &length);
+         next = first + length) {
+        DiskLibMarkChanged(handle, first * chunkSize, length * chunkSize);
+    }
+    return error;
 }
 
 DiskLibError DiskLib_GetAllocatedChunksBeginHint(DiskLibHandle handle, uint64_t startSector) {

@@ -141,10 +141,12 @@ void AsyncRequestDone(void* data, DiskLibError error) {
     FinishRequest(request, error);
     const DiskLibCompletionCB callback = request->callback;
     void* clientData = request->clientData;
+    DiskLibHandle handle = request->handle;
     free(request->copy.ownedEntries);
     request->~AsyncRequest();
     // Back before the callback, which may close the disk.
     PoolCtx_Release(request);
+    handle->requestsInFlight.fetch_sub(1, std::memory_order_release);
     callback(clientData, error);
 }
 
@@ -166,6 +168,7 @@ void QueueAsync(DiskLibHandle handle, const IOVector* vector, uint32_t id,
     request->clientData = clientData;
     IOV_DuplicateStatic(vector, storedEntries, request->entries, &request->copy);
     PrepareRequest(request, handle, &request->copy, id, AsyncRequestDone);
+    handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
     DiskChainRWv(handle->chain, &request->copy, &request->record, 0);
 }
 
@@ -238,6 +241,9 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
                   id, vector->read ? "read" : "write", vector->numEntries, vector->numBytes,
                   vector->startSector, vector->numSectors);
     }
+    if (!vector->read && handle->writesUntracked.load(std::memory_order_relaxed)) {
+        DiskLibForgetChanges(handle);
+    }
     if (callback == nullptr) {
         return RunSync(handle, vector, id);
     }
@@ -271,7 +277,16 @@ DiskLibError DiskLib_Wait(DiskLibHandle handle) {
         return DISKLIB_INVAL;
     }
     DiskChainWait(handle->chain);
+    DiskLibFlushChanges(handle);
     return DISKLIB_SUCCESS;
+}
+
+void DiskLibWaitForRequests(DiskLibHandle handle) {
+    while (handle->requestsInFlight.load(std::memory_order_acquire) != 0) {
+        if (!DiskChainWait(handle->chain)) {
+            std::this_thread::yield();
+        }
+    }
 }
 
 DiskLibError DiskLib_Sync(DiskLibHandle handle, DiskLibCompletionCB callback, void*) {

@@ -8,6 +8,8 @@ struct IOVector;
 extern "C" {
 
 uint32_t DiskLibRequestSize(void);  // of a record in a handle's request pool
+// Until no request is in flight, whose callback may still be running.
+void DiskLibWaitForRequests(DiskLibHandle handle);
 bool DiskLibIOVIsValid(const IOVector* vector);
 void DiskLibAsyncDone(void* result, DiskLibError error);  // stores the error in *result
 // Synchronous, with the signatures that partition tables are read and written through.

@@ -1,6 +1,7 @@
 // What the pieces of the disk library share behind its interface.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -25,8 +26,10 @@ struct DiskLibHandleInt {
     uint32_t numIOs;  // these three change atomically
     uint32_t numSplitIOs;
     uint32_t numMergedIOs;
+    std::atomic<uint32_t> requestsInFlight;  // of those with a callback
     PoolCtx requestPool;
-    ChangeTracker* changeTracker;
+    std::atomic<ChangeTracker*> changeTracker;
+    std::atomic<bool> writesUntracked;  // the disk has a history that its next write ends
     VDFMContext* vdfm;
     DigestLibFile* digest;
     FiltLibContext* filtLib;

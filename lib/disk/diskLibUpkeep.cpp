@@ -1,6 +1,7 @@
 // Maintenance of open disks.
 #include <memory>
 
+#include "disk/changeTrackingInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibIOInt.h"
 #include "disk/diskLibUpkeepInt.h"
@@ -41,6 +42,20 @@ DiskLibError Run(DiskLibHandle handle, DiskLibCompletionCB callback, void* clien
     return result;
 }
 
+struct UnmapRequest {
+    DiskLibHandle handle;
+    uint64_t startSector;
+    uint64_t numSectors;
+    DiskLibCompletionCB done;
+    void* doneData;
+};
+
+void UnmapDone(void* data, DiskLibError error) {
+    const std::unique_ptr<UnmapRequest> request(static_cast<UnmapRequest*>(data));
+    DiskLibMarkChanged(request->handle, request->startSector, request->numSectors);
+    request->done(request->doneData, error);
+}
+
 }  // namespace
 
 DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
@@ -56,8 +71,13 @@ DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t 
     Log("DISKLIB-LIB   : (%s) unmap from sector %lu for %lu sectors chain %p.\n", Kind(callback),
         startSector, numSectors, static_cast<void*>(handle->chain));
     return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
-        return DiskLinkUnmap(handle->chain->links, startSector, numSectors, progress, progressData,
-                             done, data);
+        auto request = std::make_unique<UnmapRequest>(handle, startSector, numSectors, done, data);
+        const DiskLibError result = DiskLinkUnmap(handle->chain->links, startSector, numSectors,
+                                                  progress, progressData, UnmapDone, request.get());
+        if (result == DISKLIB_ASYNC) {
+            request.release();
+        }
+        return result;
     });
 }
 

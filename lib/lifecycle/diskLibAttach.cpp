@@ -51,9 +51,9 @@ DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
     }
     DiskLib_Wait(child);
     DiskLib_Wait(parent);
-    DiskLibBlockTrackShutdown(child, 0);
+    DiskLibBlockTrackShutdown(child, TrackingEnd::Pause);
     StopCompanions(child);
-    DiskLibBlockTrackShutdown(parent, 1);
+    DiskLibBlockTrackShutdown(parent, TrackingEnd::Suspend);
     StopCompanions(parent);
     error = DiskChainAttach(parent->chain, child->chain);
     if (DiskLibOk(error)) {

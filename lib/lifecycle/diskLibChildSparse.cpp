@@ -7,6 +7,7 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
+#include "companion/diskLibBlockTrack.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/databaseKeysInt.h"
 #include "disk/digestsInt.h"
@@ -402,7 +403,7 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
         }
     };
     then("hand on change tracking",
-         [&] { return DiskLibBlockTrackClone(source, destination, childName); });
+         [&] { return DiskLib_BlockTrackClone(source, childName, destination); });
     then("clone sidecars",
          [&] { return DiskLibSidecarClone(source, destination, progress, progressData); });
     then("copy DB entry",
@@ -452,7 +453,7 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
         error = CheckTypes(param.createType, parent.info->createType);
     }
     if (DiskLibOk(error)) {
-        error = DiskLibBlockTrackPreChild(handle);
+        error = DiskLibBlockTrackPreChild(handle, param.createType);
     }
     if (!DiskLibOk(error)) {
         return error;

@@ -5,7 +5,7 @@
 
 #include "base/bitVector.h"
 #include "base/hostType.h"
-#include "disk/changeTrackingInt.h"
+#include "companion/diskLibBlockTrack.h"
 #include "disk/digestsInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/ioFiltersInt.h"
@@ -40,7 +40,7 @@ struct Collapse {
     DiskLibHandle handle;
     uint32_t firstLink;
     uint32_t numLinks;
-    DiskLibCombineTracking* tracking;
+    ChangeTracker* tracking;
     DiskLibProgressFunc progress;
     void* progressData;
     DiskLibCompletionCB completion;  // of an asynchronous combine
@@ -48,7 +48,7 @@ struct Collapse {
 };
 
 DiskLibError FinishCollapse(const Collapse& collapse, DiskLibError error) {
-    DiskLibBlockTrackEndCombine(collapse.handle, collapse.tracking, DiskLibOk(error));
+    DiskLib_BlockTrackEndCombine(collapse.handle, DiskLibOk(error), collapse.tracking);
     return DiskLibOk(error)
                ? DiskLibNotifyCollapse(collapse.handle, collapse.firstLink, collapse.numLinks,
                                        collapse.progress, collapse.progressData)
@@ -97,8 +97,8 @@ DiskLibError CombineInt(Collapse* collapse, DiskLibCompletionCB chunkDone, void*
     DiskLibError error = DiskLib_IsCombinePossible(collapse->handle, collapse->firstLink,
                                                    collapse->numLinks, nullptr, nullptr);
     if (DiskLibOk(error)) {
-        error = DiskLibBlockTrackStartCombine(
-            collapse->handle, collapse->firstLink + collapse->numLinks - 1, &collapse->tracking);
+        error = DiskLib_BlockTrackStartCombine(collapse->handle, collapse->firstLink,
+                                               collapse->numLinks, &collapse->tracking);
     }
     if (!DiskLibOk(error)) {
         return error;

@@ -11,7 +11,6 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/changeTrackingInt.h"
 #include "disk/companionsInt.h"
 #include "disk/descriptorLockInt.h"
 #include "disk/digestsInt.h"
@@ -321,9 +320,6 @@ DiskLibError Prepare(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint32
     }
     if (DiskLibOk(error)) {
         error = lock->Take(link->fileName, false, lockWait);
-    }
-    if (DiskLibOk(error)) {
-        error = DiskLibBlockTrackResume(handle, link->fileName, OPEN_RDONLY, deletion->info.get());
     }
     if (DiskLibOk(error)) {
         error = DiskLibNotifyDelete(handle, (unlinkFlags & DISKLIB_UNLINK_MARKED) != 0,

@@ -9,7 +9,6 @@
 #include "base/unicode.h"
 #include "base/util.h"
 #include "disk/diskChainInt.h"
-#include "disk/diskLibBlockTrack.h"
 #include "disk/diskLibDigest.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibIdentityInt.h"

@@ -3,8 +3,8 @@
 // here exists only here.
 #pragma once
 
+#include "companion/diskLibBlockTrack.h"
 #include "disk/diskLib.h"
-#include "disk/diskLibBlockTrack.h"
 #include "disk/diskLibDigest.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibNative.h"

@@ -44,6 +44,7 @@ TEST(Log, HexDumpShowsBytesAndCharacters) {
 
 TEST(Log, FileIsPrivateAndCanBeExchangedWhileThreadsWrite) {
     TempDir folder;
+    Log_SetMaximumLevel(logInfo);
     ASSERT_TRUE(Log_SetFile((folder / "first").c_str()));
     std::vector<std::thread> writers;
     for (int i = 0; i < 4; ++i) {

@@ -23,7 +23,7 @@ DiskLibError DiskLibStartCompanions(DiskLibHandle handle, const DiskLibOpenParam
         error = DiskLibFiltLibInit(handle, info, false);
     }
     if (DiskLibOk(error)) {
-        error = DiskLibBlockTrackResume(handle, request->fileName, request->flags, chainInfo);
+        error = DiskLibBlockTrackResume(handle, chainInfo);
     }
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB   ", "Failed to attach what belongs to the disk: %s (0x%x).",
@@ -34,25 +34,32 @@ DiskLibError DiskLibStartCompanions(DiskLibHandle handle, const DiskLibOpenParam
 
 DiskLibError DiskLibStopCompanions(DiskLibHandle handle) {
     const DiskLibError error = DiskLibDigestClose(handle);
-    DiskLibBlockTrackShutdown(handle, 1);
+    DiskLibBlockTrackShutdown(handle, TrackingEnd::Suspend);
     DiskLibFiltLibExit(handle);
     DiskLibSidecarExit(handle);
     DiskLibVDFMShutdown(handle);
     return error;
 }
 
-DiskLibError DiskLibNotifyDelete(DiskLibHandle, bool, std::vector<std::string>*) {
-    return DISKLIB_SUCCESS;
+DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool, std::vector<std::string>* files) {
+    ChainInfo* record = nullptr;
+    const DiskLibError error = DiskChainGetInfo(handle->chain, &record);
+    const OwnedChainInfo info(record);
+    if (DiskLibOk(error)) {
+        files->push_back(DiskLibTrackingFile(info->links.front()));
+    }
+    return error;
 }
 
-DiskLibError DiskLibRenameCompanions(DiskLibHandle, const char*, const char*) {
-    return DISKLIB_SUCCESS;
+DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char*, const char* destination) {
+    return DiskLibBlockTrackRename(handle, destination);
 }
 
 DiskLibError DiskLibPrepareGrow(DiskLibHandle, uint64_t, DiskLibProgressFunc, void*) {
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError DiskLibFinishGrow(DiskLibHandle, uint64_t) {
+DiskLibError DiskLibFinishGrow(DiskLibHandle handle, uint64_t capacity) {
+    DiskLibBlockTrackResize(handle, capacity);
     return DISKLIB_SUCCESS;
 }

@@ -1,0 +1,239 @@
+// Tracking files that go where their disk goes: grown, renamed, copied and combined.
+#include <algorithm>
+
+#include "companion/changeTrackerInt.h"
+#include "disk/diskLibCreateParamInt.h"
+#include "io/file.h"
+
+namespace {
+
+// Brings the maps to a larger block size and capacity. What isn't in the file yet goes to a map of
+// the new committed epoch.
+ChangeTrackerError Rescale(ChangeTracker* tracker, uint64_t factor) {
+    std::vector<OwnedChangeMap> scaled;
+    const std::lock_guard lock(tracker->mapLock);
+    for (const OwnedChangeMap& map : tracker->maps) {
+        scaled.push_back(ChangeMapCreate(tracker));
+        if (scaled.back() == nullptr) {
+            return CHANGETRACKER_NOMEM;
+        }
+        ChangeMap* target = scaled.back().get();
+        target->epoch = map->epoch;
+        ChangeMapVisit(map.get(), 0, CBTBitmap_GetCapacity() - 1,
+                       [&](uint64_t first, uint64_t last) {
+                           CBTBitmap_SetInRange(target->bits, first / factor, last / factor);
+                           return true;
+                       });
+    }
+    OwnedChangeMap unwritten = ChangeMapCreate(tracker);
+    if (unwritten == nullptr) {
+        return CHANGETRACKER_NOMEM;
+    }
+    for (const OwnedChangeMap& map : scaled) {
+        if (map->epoch >= tracker->committedEpoch) {
+            ChangeMapMerge(unwritten.get(), map.get());
+        }
+    }
+    tracker->maps = std::move(scaled);
+    const size_t old = ChangeTrackerFindMap(tracker, tracker->committedEpoch);
+    tracker->committedEpoch = ++tracker->currentEpoch;
+    ChangeTrackerPushMap(tracker, std::move(unwritten));
+    ChangeTrackerTakeMap(tracker, old);
+    return CHANGETRACKER_OK;
+}
+
+ChangeTrackerError ResizeFile(ChangeTracker* tracker, uint64_t factor, uint64_t numBlocks) {
+    const ChangeTrackerError error = ChangeTrackerRewriteEpochs(tracker, factor, false);
+    if (error != CHANGETRACKER_OK) {
+        Warning("DISKLIB-CTK   : Reblocking change info failed: %s.\n",
+                ChangeTracker_Err2String(error));
+        return error;
+    }
+    if (!FileIO_Truncate(&tracker->file,
+                         sizeof(ChangeTrackerHeader) + numBlocks * sizeof(uint32_t))) {
+        Warning("DISKLIB-CTK   : %s: Could not extend tracking info to %lu; invalidating.\n",
+                __func__, numBlocks);
+        return CHANGETRACKER_IO;
+    }
+    return CHANGETRACKER_OK;
+}
+
+// Copies a file whose history holds for the new disk's data.
+ChangeTrackerError ChangeTrackerCloneFD(uint64_t capacity, const char* newDiskPath,
+                                        const FileIODescriptor* source, ChangeTracker** clone) {
+    std::string path;
+    ChangeTrackerError error = ChangeTrackerClaimName(newDiskPath, &path);
+    if (error == CHANGETRACKER_OK &&
+        !DiskLibOk(DiskLibCreateFile(path.c_str(), newDiskPath, true))) {
+        CTK_LOG(logInfo, "%s: Failed to create CTK file %s.", __func__, path.c_str());
+        error = CHANGETRACKER_NOTOPEN;
+    }
+    if (error != CHANGETRACKER_OK) {
+        return error;
+    }
+    error = ChangeTrackerCopyCtkFdToFile(path.c_str(), source);
+    if (error == CHANGETRACKER_OK) {
+        error = ChangeTrackerOpenInt(path.c_str(), newDiskPath, 0, capacity, false, clone);
+    } else {
+        CTK_LOG(logInfo, "%s: Failed to copy to CTK file %s.", __func__, path.c_str());
+    }
+    if (error != CHANGETRACKER_OK) {
+        File_UnlinkIfExists(path.c_str());
+    }
+    return error;
+}
+
+ChangeTrackerError StartHistoryOfClone(uint64_t capacity, uint32_t type, const char* newDiskPath,
+                                       ChangeTracker** clone) {
+    CTK_LOG(logInfo, "The clone %s begins a history of its own.", newDiskPath);
+    return ChangeTracker_Init(newDiskPath, capacity, 0, type, clone);
+}
+
+// Replaces the file of a closed tracker by a clean copy of the source's.
+ChangeTrackerError TakeHistoryOver(const std::string& path, const ChangeTracker* source) {
+    const std::string temporary = path + "-tmp";
+    if (!DiskLibOk(DiskLibCreateFile(temporary.c_str(), path.c_str(), true))) {
+        CTK_LOG(logInfo, "%s: Failed to create CTK file %s.", __func__, temporary.c_str());
+        return CHANGETRACKER_NOTOPEN;
+    }
+    ChangeTrackerError error = ChangeTrackerCopyCtkFdToFile(temporary.c_str(), &source->file);
+    ChangeTracker* copy = nullptr;
+    if (error == CHANGETRACKER_OK) {
+        error = ChangeTrackerOpenInt(temporary.c_str(), path.c_str(), 0, source->capacity, false,
+                                     &copy);
+    }
+    if (error == CHANGETRACKER_OK) {
+        error = ChangeTracker_Suspend(copy);
+    }
+    if (error == CHANGETRACKER_OK && File_Rename(temporary.c_str(), path.c_str()) != 0) {
+        CTK_LOG(logInfo, "%s: Failed to rename %s to %s.", __func__, temporary.c_str(),
+                path.c_str());
+        error = CHANGETRACKER_NOTOPEN;
+    }
+    if (error != CHANGETRACKER_OK) {
+        File_UnlinkIfExists(temporary.c_str());
+    }
+    return error;
+}
+
+}  // namespace
+
+ChangeTrackerError ChangeTracker_Resize(ChangeTracker* tracker, uint64_t capacity) {
+    const std::lock_guard operation(tracker->operationLock);
+    if (capacity == tracker->capacity) {
+        return CHANGETRACKER_OK;
+    }
+    if (tracker->readOnly) {
+        return CHANGETRACKER_NEEDRESIZE;
+    }
+    ChangeTrackerError error = tracker->HasFile()
+                                   ? ChangeTrackerFlushChangeInfo(tracker, CTK_MODE_IN_USE)
+                                   : CHANGETRACKER_OK;
+    if (error != CHANGETRACKER_OK) {
+        return error;
+    }
+    const uint64_t blockSize = ChangeTrackerBlockSize(capacity, tracker->blockSize, tracker->type);
+    const uint64_t factor = blockSize / tracker->blockSize;
+    const uint64_t numBlocks = (capacity + blockSize - 1) / blockSize;
+    if (tracker->HasFile()) {
+        error = ResizeFile(tracker, factor, numBlocks);
+    }
+    tracker->capacity = capacity;
+    tracker->blockSize = blockSize;
+    if (error == CHANGETRACKER_OK) {
+        error = Rescale(tracker, factor);
+    }
+    if (error == CHANGETRACKER_OK && tracker->HasFile()) {
+        tracker->header.currentEpoch = tracker->committedEpoch;
+        tracker->header.lastChangeEpoch = tracker->committedEpoch;
+        error = ChangeTrackerUpdateHeader(tracker, CTK_MODE_IN_USE);
+    }
+    if (error != CHANGETRACKER_OK) {
+        tracker->invalid = true;
+    }
+    return error;
+}
+
+ChangeTrackerError ChangeTracker_Rename(ChangeTracker* tracker, const char* newDiskPath) {
+    const std::lock_guard operation(tracker->operationLock);
+    if (!tracker->HasFile()) {
+        return CHANGETRACKER_OK;
+    }
+    std::string path;
+    const ChangeTrackerError error = ChangeTrackerClaimName(newDiskPath, &path);
+    if (error != CHANGETRACKER_OK) {
+        return error;
+    }
+    // The open file goes along.
+    if (File_Rename(tracker->path.c_str(), path.c_str()) != 0) {
+        return CHANGETRACKER_RENAME;
+    }
+    tracker->path = path;
+    return CHANGETRACKER_OK;
+}
+
+ChangeTrackerError ChangeTracker_Clone(ChangeTracker* tracker, const char* newDiskPath,
+                                       ChangeTracker** clone) {
+    *clone = nullptr;
+    if (!tracker->HasFile()) {
+        return CHANGETRACKER_OK;
+    }
+    const std::lock_guard operation(tracker->operationLock);
+    const bool trusted = !tracker->invalid &&
+                         (tracker->readOnly || ChangeTrackerFlushChangeInfo(
+                                                   tracker, CTK_MODE_IN_USE) == CHANGETRACKER_OK);
+    return trusted ? ChangeTrackerCloneFD(tracker->capacity, newDiskPath, &tracker->file, clone)
+                   : StartHistoryOfClone(tracker->capacity, tracker->type, newDiskPath, clone);
+}
+
+ChangeTrackerError ChangeTracker_CloneFile(const char* trackingPath, uint64_t capacity, uint64_t,
+                                           const char* newDiskPath, ChangeTracker** clone) {
+    *clone = nullptr;
+    if (trackingPath == nullptr) {
+        Warning("DISKLIB-CTK   : %s: No CTK file name specified.\n", __func__);
+        return CHANGETRACKER_FAILED;
+    }
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    ChangeTrackerHeader header = {};
+    const ChangeTrackerError trust =
+        ChangeTrackerOpenOnDiskWork(trackingPath, true, true, &file, &header);
+    if (trust != CHANGETRACKER_OK || header.capacity != capacity) {
+        FileIO_Close(&file);
+        return StartHistoryOfClone(capacity, std::min(header.type, CHANGETRACKER_TYPE_FINE),
+                                   newDiskPath, clone);
+    }
+    const ChangeTrackerError error = ChangeTrackerCloneFD(capacity, newDiskPath, &file, clone);
+    FileIO_Close(&file);
+    return error;
+}
+
+ChangeTrackerError ChangeTracker_StartCombine(ChangeTracker* tracker, const char* targetDiskPath,
+                                              bool trackable, bool targetHasFile,
+                                              ChangeTracker** target) {
+    *target = nullptr;
+    const std::string path = ChangeTrackerCompanionName(targetDiskPath, "ctk");
+    if (tracker == nullptr || !tracker->HasFile()) {
+        return targetHasFile && ChangeTrackerOwnsFile(path.c_str())
+                   ? ChangeTracker_Stop(nullptr, path.c_str())
+                   : CHANGETRACKER_OK;
+    }
+    if (targetHasFile && File_Exists(path.c_str()) && ChangeTrackerOwnsFile(path.c_str())) {
+        return ChangeTrackerOpenInt(path.c_str(), targetDiskPath, 0, tracker->capacity, false,
+                                    target);
+    }
+    return trackable ? ChangeTracker_Init(targetDiskPath, tracker->capacity, tracker->blockSize,
+                                          tracker->type, target)
+                     : CHANGETRACKER_OK;
+}
+
+ChangeTrackerError ChangeTracker_EndCombine(ChangeTracker* target, ChangeTracker* source,
+                                            bool copy) {
+    const std::string path = target->path;
+    ChangeTracker_Done(target);  // its file stays marked as in use
+    if (!copy) {
+        return CHANGETRACKER_OK;
+    }
+    const std::lock_guard operation(source->operationLock);
+    return source->invalid ? CHANGETRACKER_NEEDREINIT : TakeHistoryOver(path, source);
+}
