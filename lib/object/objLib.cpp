@@ -455,8 +455,8 @@ const char* ObjLib_Err2MsgString(ObjLibError error) {
             break;
     }
     if (const ObjLibState* state = installedState) {
-        for (ObjType type = 0; type < state->numTypes; type++) {
-            const ObjLibBERecord& record = state->backEnds[type];
+        for (ObjType i = 0; i < state->numTypes; i++) {
+            const ObjLibBERecord& record = state->backEnds[i];
             const auto Text = Operation(record, &ObjLibBEInterface::Err2MsgString);
             if (record.errorType == type && Text != nullptr) {
                 return Text(code);
