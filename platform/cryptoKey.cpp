@@ -1,9 +1,12 @@
 #include "platform/cryptoKey.h"
 
 #include <ctype.h>
+#include <errno.h>
 #include <limits.h>
 #include <openssl/evp.h>
 #include <string.h>
+
+#include <new>
 
 #include "base/util.h"
 #include "platform/crypto.h"
@@ -52,9 +55,21 @@ CryptoError Chain(const CryptoKey* key, const uint8_t* iv, size_t ivSize, const 
     if (ivSize != aesBlockSize || length % aesBlockSize != 0) {
         return CRYPTO_ERROR_BAD_BUFFER_SIZE;
     }
-    const CipherContext context = NewCipherContext(key->cipher->chaining, key->data, iv, encrypt);
-    return context && RunCipher(context.get(), input, output, length) ? CRYPTO_ERROR_SUCCESS
-                                                                      : CRYPTO_ERROR_FAILED;
+    auto& ready = key->chaining[encrypt];
+    CipherContext context(ready.exchange(nullptr, std::memory_order_acquire));
+    if (!context) {
+        context = NewCipherContext(key->cipher->chaining, key->data, nullptr, encrypt);
+    }
+    if (!context || EVP_CipherInit_ex2(context.get(), nullptr, nullptr, iv, -1, nullptr) != 1 ||
+        !RunCipher(context.get(), input, output, length)) {
+        return CRYPTO_ERROR_FAILED;
+    }
+    EVP_CIPHER_CTX* none = nullptr;
+    if (ready.compare_exchange_strong(none, context.get(), std::memory_order_release,
+                                      std::memory_order_relaxed)) {
+        context.release();
+    }
+    return CRYPTO_ERROR_SUCCESS;
 }
 
 }  // namespace
@@ -76,7 +91,7 @@ OwnedCryptoKey NewKey(const CryptoCipher* cipher, const uint8_t* data, size_t le
         CRYPTO_memcmp(data, data + length / 2, length / 2) == 0) {
         return nullptr;
     }
-    OwnedCryptoKey key(static_cast<CryptoKey*>(calloc(1, sizeof(CryptoKey))));
+    OwnedCryptoKey key(new (std::nothrow) CryptoKey{});
     if (key) {
         key->cipher = cipher;
         memcpy(key->data, data, length);
@@ -103,7 +118,9 @@ CryptoKey* CryptoKey_Clone(const CryptoKey* key) {
 }
 
 void CryptoKey_Free(CryptoKey* key) {
-    Crypto_Free(key, sizeof *key);
+    const int keptErrno = errno;
+    delete key;
+    errno = keptErrno;
 }
 
 const CryptoCipher* CryptoKey_GetCipher(const CryptoKey* key) {

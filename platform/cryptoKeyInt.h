@@ -1,12 +1,23 @@
 // What a key is inside, for the files that use its bytes.
 #pragma once
 
+#include <atomic>
+
 #include "platform/cryptoCipherInt.h"
 #include "platform/cryptoKey.h"
 
 struct CryptoKey {
     const CryptoCipher* cipher;
     uint8_t data[maximumKeySize];  // the first cipher->keySize bytes
+    // Ready to decrypt and to encrypt, while nobody does: preparing one takes as long as some
+    // hundred bytes.
+    mutable std::atomic<EVP_CIPHER_CTX*> chaining[2];
+
+    ~CryptoKey() {
+        OPENSSL_cleanse(data, sizeof data);
+        EVP_CIPHER_CTX_free(chaining[0]);
+        EVP_CIPHER_CTX_free(chaining[1]);
+    }
 };
 
 // How much work it is to try one password. Stored with what a password protects, so that it can

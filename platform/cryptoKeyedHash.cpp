@@ -1,11 +1,12 @@
 #include "platform/cryptoKeyedHash.h"
 
-#include <openssl/core_names.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
-#include <openssl/params.h>
 #include <string.h>
 
+#include <atomic>
 #include <memory>
+#include <utility>
 
 struct CryptoKeyedHash {
     const char* name;
@@ -22,41 +23,72 @@ constexpr CryptoKeyedHash hashes[] = {
 };
 constexpr size_t hashCount = std::size(hashes);
 
-struct MacContextDeleter {
-    void operator()(EVP_MAC_CTX* context) const {
-        EVP_MAC_CTX_free(context);
+constexpr size_t padSize = 64;  // a block of each of these digests
+
+struct DigestDeleter {
+    void operator()(EVP_MD_CTX* digest) const {
+        EVP_MD_CTX_free(digest);
     }
 };
-using MacContext = std::unique_ptr<EVP_MAC_CTX, MacContextDeleter>;
+using Digest = std::unique_ptr<EVP_MD_CTX, DigestDeleter>;
 
-// One prepared context for each hash, of which every computation takes a copy. Preparing one takes
-// longer than the code of a short text.
-struct Prototypes {
-    MacContext contexts[hashCount];
+// One digest for each hash that no thread is using at the moment. They keep nothing of a key.
+std::atomic<EVP_MD_CTX*> idleDigests[hashCount];
 
-    Prototypes() {
-        EVP_MAC* mac = EVP_MAC_fetch(nullptr, "HMAC", nullptr);
-        for (size_t i = 0; i < hashCount; ++i) {
-            const OSSL_PARAM parameters[] = {
-                OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST,
-                                                 const_cast<char*>(hashes[i].digest), 0),
-                OSSL_PARAM_construct_end(),
-            };
-            const unsigned char anyKey[1] = {0};
-            contexts[i].reset(EVP_MAC_CTX_new(mac));
-            if (EVP_MAC_init(contexts[i].get(), anyKey, sizeof anyKey, parameters) != 1) {
-                contexts[i].reset();
-            }
+Digest TakeDigest(const CryptoKeyedHash* hash) {
+    Digest digest(idleDigests[hash - hashes].exchange(nullptr, std::memory_order_acquire));
+    if (!digest) {
+        EVP_MD* algorithm = EVP_MD_fetch(nullptr, hash->digest, nullptr);
+        digest.reset(EVP_MD_CTX_new());
+        if (EVP_DigestInit_ex2(digest.get(), algorithm, nullptr) != 1) {
+            digest.reset();
         }
-        EVP_MAC_free(mac);
+        EVP_MD_free(algorithm);
     }
-};
+    return digest;
+}
 
-MacContext NewContext(const CryptoKeyedHash* hash) {
-    // Never destroyed, because threads may still compute while the process ends.
-    static const Prototypes& prototypes = *new Prototypes;
-    const EVP_MAC_CTX* prototype = prototypes.contexts[hash - hashes].get();
-    return MacContext(prototype == nullptr ? nullptr : EVP_MAC_CTX_dup(prototype));
+void ReturnDigest(const CryptoKeyedHash* hash, Digest digest) {
+    EVP_MD_CTX* none = nullptr;
+    if (idleDigests[hash - hashes].compare_exchange_strong(
+            none, digest.get(), std::memory_order_release, std::memory_order_relaxed)) {
+        digest.release();
+    }
+}
+
+bool Compute(EVP_MD_CTX* digest, iovec first, const iovec* others, size_t count, uint8_t* output) {
+    bool done = EVP_DigestInit_ex2(digest, nullptr, nullptr) == 1 &&
+                EVP_DigestUpdate(digest, first.iov_base, first.iov_len) == 1;
+    for (size_t i = 0; i < count && done; ++i) {
+        done = EVP_DigestUpdate(digest, others[i].iov_base, others[i].iov_len) == 1;
+    }
+    return done && EVP_DigestFinal_ex(digest, output, nullptr) == 1;
+}
+
+// What RFC 2104 says. OpenSSL has it ready, but takes so long to begin that the code of 4 KiB would
+// cost a fifth more.
+bool ComputeHMAC(EVP_MD_CTX* digest, iovec key, const iovec* pieces, size_t count, uint8_t* code) {
+    uint8_t pad[padSize] = {};
+    bool done = true;
+    if (key.iov_len > padSize) {
+        done = Compute(digest, key, nullptr, 0, pad);
+    } else if (key.iov_len > 0) {
+        memcpy(pad, key.iov_base, key.iov_len);
+    }
+    const auto change = [&pad](uint8_t value) {
+        for (uint8_t& byte : pad) {
+            byte ^= value;
+        }
+    };
+    constexpr uint8_t inner = 0x36;
+    constexpr uint8_t outer = 0x5C;
+    const iovec text = {code, static_cast<size_t>(EVP_MD_CTX_get_size(digest))};
+    change(inner);
+    done = done && Compute(digest, {pad, sizeof pad}, pieces, count, code);
+    change(inner ^ outer);
+    done = done && Compute(digest, {pad, sizeof pad}, &text, 1, code);
+    OPENSSL_cleanse(pad, sizeof pad);
+    return done;
 }
 
 }  // namespace
@@ -88,22 +120,15 @@ CryptoError CryptoKeyedHash_ComputeIov(const CryptoKeyedHash* hash, const void* 
     if (outputSize != hash->size) {
         return CRYPTO_ERROR_BAD_BUFFER_SIZE;
     }
-    const MacContext context = NewContext(hash);
-    if (!context) {
+    Digest digest = TakeDigest(hash);
+    if (!digest) {
         return CRYPTO_ERROR_NO_MEMORY;
     }
-    // Without a key the context would keep that of the prototype.
-    const void* givenKey = key == nullptr ? "" : key;
-    bool done = EVP_MAC_init(context.get(), static_cast<const unsigned char*>(givenKey), keyLength,
-                             nullptr);
-    for (size_t i = 0; i < count && done; ++i) {
-        done = EVP_MAC_update(context.get(), static_cast<const unsigned char*>(pieces[i].iov_base),
-                              pieces[i].iov_len);
-    }
-    unsigned char code[EVP_MAX_MD_SIZE];
-    if (!done || EVP_MAC_final(context.get(), code, nullptr, sizeof code) != 1) {
+    uint8_t code[EVP_MAX_MD_SIZE];
+    if (!ComputeHMAC(digest.get(), {const_cast<void*>(key), keyLength}, pieces, count, code)) {
         return CRYPTO_ERROR_FAILED;
     }
+    ReturnDigest(hash, std::move(digest));
     memcpy(output, code, outputSize);
     return CRYPTO_ERROR_SUCCESS;
 }

@@ -36,19 +36,6 @@ FileBEHandle* Of(ObjLibObject* object) {
     return static_cast<FileBEHandle*>(object);
 }
 
-ObjLibError FileBEFileIOErrorToObjError(FileIOResult result) {
-    switch (result) {
-        case FILEIO_SUCCESS:
-            return OBJLIB_SUCCESS;
-        case FILEIO_ERROR:
-            return ObjLibFromErrno(errno == 0 ? EIO : errno);
-        case FILEIO_END_OF_FILE:
-            return OBJLIB_READ_EOF;
-        default:
-            return ObjLib_MakeError(OBJLIB_FILEIO, result);
-    }
-}
-
 ObjLibError FileBEAIOErrorToObjError(AIOMgrError error) {
     switch (AIOMgr_ErrorType(error)) {
         case AIOMGR_SUCCESS:
@@ -56,7 +43,7 @@ ObjLibError FileBEAIOErrorToObjError(AIOMgrError error) {
         case AIOMGR_ERRNO:
             return ObjLib_MakeError(OBJLIB_ERRNO, AIOMgr_ErrorCode(error));
         case AIOMGR_FILEIO:
-            return FileBEFileIOErrorToObjError(static_cast<FileIOResult>(AIOMgr_ErrorCode(error)));
+            return ObjLibFromFileIO(static_cast<FileIOResult>(AIOMgr_ErrorCode(error)));
         case AIOMGR_END_OF_FILE:
             return OBJLIB_READ_EOF;
         case AIOMGR_UNSUPPORTED:
@@ -104,7 +91,7 @@ ObjLibError FileBECreate(ObjCreateParams* params) {
                                         static_cast<FileIOOpenAction>(params->openAction),
                                         static_cast<int>(params->mode));
     if (result != FILEIO_SUCCESS) {
-        const ObjLibError error = FileBEFileIOErrorToObjError(result);
+        const ObjLibError error = ObjLibFromFileIO(result);
         Log("OBJLIB-FILEBE : Error creating file '%s': %d (%s).\n", params->objectID, result,
             FileIO_ErrorEnglish(result));
         return error;
@@ -112,7 +99,7 @@ ObjLibError FileBECreate(ObjCreateParams* params) {
     ObjLibError error = OBJLIB_SUCCESS;
     result = FileIO_Close(&file);
     if (result != FILEIO_SUCCESS) {
-        error = FileBEFileIOErrorToObjError(result);
+        error = ObjLibFromFileIO(result);
         Log("OBJLIB-FILEBE : Failed to close the file '%s' (%d)\n", params->objectID, result);
     }
     if (params->applyMode) {
@@ -253,7 +240,7 @@ ObjLibError FileBEGetAllocSize(ObjLibObject* object, uint32_t, ObjAllocSizeInfo*
 ObjLibError FileBEGetAllocSizeByPath(const char* objectID, uint32_t, ObjAllocSizeInfo* info) {
     const FileIOResult result =
         FileIO_GetAllocSizeByPath(objectID, &info->logicalSize, &info->allocatedSize);
-    const ObjLibError error = FileBEFileIOErrorToObjError(result);
+    const ObjLibError error = ObjLibFromFileIO(result);
     if (error != OBJLIB_SUCCESS) {
         Log("OBJLIB-FILEBE : %s: could not get size for '%s' : %d\n", "FileBEGetAllocSizeByPath",
             objectID, result);

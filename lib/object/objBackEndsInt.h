@@ -11,3 +11,4 @@ struct ObjLibBuiltIn {
 extern const ObjLibBuiltIn objLibBuiltIns[5];
 
 extern "C" const ObjLibBEInterface fileBEInterface;
+extern "C" const ObjLibBEInterface encFileBEInterface;

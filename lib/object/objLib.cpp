@@ -1,6 +1,7 @@
 // Start and end of the object layer, the registry of back ends, object classes and error texts.
 #include "object/objLib.h"
 
+#include <errno.h>
 #include <stdlib.h>
 #include <string.h>
 #include <strings.h>
@@ -128,6 +129,19 @@ ObjLibState* ObjLibGetState() {
 
 ObjLibError ObjLibFromErrno(int error) {
     return ObjLib_MakeError(OBJLIB_ERRNO, static_cast<uint64_t>(error));
+}
+
+ObjLibError ObjLibFromFileIO(FileIOResult result) {
+    switch (result) {
+        case FILEIO_SUCCESS:
+            return OBJLIB_SUCCESS;
+        case FILEIO_ERROR:
+            return ObjLibFromErrno(errno == 0 ? EIO : errno);
+        case FILEIO_END_OF_FILE:
+            return OBJLIB_READ_EOF;
+        default:
+            return ObjLib_MakeError(OBJLIB_FILEIO, result);
+    }
 }
 
 bool ObjLib_Init(void) {
@@ -441,8 +455,8 @@ const char* ObjLib_Err2MsgString(ObjLibError error) {
             break;
     }
     if (const ObjLibState* state = installedState) {
-        for (ObjType type = 0; type < state->numTypes; type++) {
-            const ObjLibBERecord& record = state->backEnds[type];
+        for (ObjType i = 0; i < state->numTypes; i++) {
+            const ObjLibBERecord& record = state->backEnds[i];
             const auto Text = Operation(record, &ObjLibBEInterface::Err2MsgString);
             if (record.errorType == type && Text != nullptr) {
                 return Text(code);

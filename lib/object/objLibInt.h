@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/poolCtx.h"
+#include "io/fileIO.h"
 #include "object/objBackEnd.h"
 
 struct MXUserExclLock;
@@ -60,6 +61,8 @@ ObjType ObjLibTypeOfID(const char* objectID);
 ObjType ObjLibTypeOfObject(const ObjLibObject* object);
 
 ObjLibError ObjLibFromErrno(int error);
+// Of a failure without a result of its own, the errno that it left.
+ObjLibError ObjLibFromFileIO(FileIOResult result);
 
 // Frees a handle's record together with its object.
 ObjLibError ObjLibCloseObject(ObjLibHandleRecord* record);
