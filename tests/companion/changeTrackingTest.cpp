@@ -264,7 +264,8 @@ protected:
                 std::filesystem::copy_file(entry.path(), copy / entry.path().filename());
             }
         }
-        DiskLibHandle after = Open(copy + "/" + victim + ".qld", OPEN_LOCK | OPEN_PARENT);
+        DiskLibHandle after =
+            Open(copy + "/" + victim + ".qld", OPEN_LOCK | OPEN_PARENT | OPEN_CHECK_REPAIR);
         Blocks changed;
         for (const TrackedDisk::Point& point : model.points) {
             EXPECT_EQ(Changes(after, point.epoch, &changed), Tracking(CHANGETRACKER_INVALIDUUID));
