@@ -50,6 +50,7 @@ TEST(UnicodeEncoding, NamesToNumbers) {
 }
 
 TEST(UnicodeEncoding, NumbersToNames) {
+    Log_SetMaximumLevel(logInfo);
     EXPECT_STREQ(Unicode_EncodingEnumToName(STRING_ENCODING_DEFAULT), "UTF-8");
     EXPECT_STREQ(Unicode_EncodingEnumToName(Encoding(7)), "ASCII");
     EXPECT_STREQ(Unicode_EncodingEnumToName(Encoding(323)), "ibm-874");
