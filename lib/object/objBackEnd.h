@@ -18,6 +18,8 @@ struct ObjLibObject {
 };
 
 struct ObjLibBatchResult;
+struct ObjListSetExtParamsEntry;
+struct ObjPreOpenList;
 
 extern "C" {
 
@@ -77,24 +79,25 @@ struct ObjLibBEInterface {
     ObjLibError (*GetBlockSizes)(ObjLibObject* object, uint32_t sizes[3]);
     ObjLibError (*GetMaxSizeInfo)(const char* path, uint64_t* maxObjectSize, uint64_t* maxCapacity);
     ObjLibError (*SetReadMirror)(const char* objectID, uint32_t index);
-    ObjLibError (*ListSetExtParams)(void* entries, uint32_t count, void* argument);
+    ObjLibError (*ListSetExtParams)(ObjListSetExtParamsEntry* entries, uint32_t count,
+                                    void* argument);
     ObjLibError (*SetOpenFlags)(ObjLibObject* object, uint32_t flags, bool set);
     ObjLibError (*GenerateURI)(const char* path, const char* uuid, char** uri);
     ObjLibError (*CreateFinalize)(const char* objectID, void* argument);
     ObjLibError (*GlidoraHintBegin)(const char* const* objectIDs, uint32_t count,
                                     const char* destinationHost, void* context,
-                                    ObjLibBatchResult* result);
+                                    ObjLibBatchResult** result);
     ObjLibError (*GlidoraHintCancel)(const char* const* objectIDs, uint32_t count,
-                                     ObjLibBatchResult* result);
+                                     ObjLibBatchResult** result);
     ObjLibError (*GlidoraHintComplete)(const char* const* objectIDs, uint32_t count,
-                                       ObjLibBatchResult* result);
+                                       ObjLibBatchResult** result);
     const char* (*Err2MsgString)(uint64_t code);
     ObjLibError (*SnapshotHint)(uint32_t objectNumber, bool begin);
     ObjLibError (*SetObjectId)(ObjSetIdentityParams* params);
     ObjLibError (*GetPolicy)(const char* objectID, char** policy);
     ObjLibError (*IoctlByObjectID)(const char* objectID, const ObjIoctlRequest* request);
     ObjLibError (*IoctlByObjectIDVec)(const char* const* objectIDs, uint32_t count,
-                                      const ObjIoctlRequest* request, ObjLibBatchResult* result);
+                                      const ObjIoctlRequest* request, ObjLibBatchResult** result);
     bool (*InitAsync)(void);
     void (*ExitAsync)(void);
     ObjLibError (*SetWrappedHandle)(ObjLibObject* object, ObjHandle wrapped);
@@ -112,7 +115,7 @@ struct ObjLibBEInterface {
     ObjLibError (*LegacyUri2New)(const char* path, const char* legacyID, char** newID);
     ObjLibError (*StartBlockAllocTracking)(ObjLibObject* object, uint64_t argument);
     ObjLibError (*EndBlockAllocTracking)(ObjLibObject* object);
-    ObjLibError (*PreOpenVec)(void* entries, uint32_t count, void* argument);
+    ObjLibError (*PreOpenVec)(ObjPreOpenList* list, ObjLibBatchResult** result, void* progress);
     bool (*AreInSameDatastore)(const char* fileSystemID1, const char* fileSystemID2);
     ObjLibError (*NotifySnapshotPrepare)(void* context);
     ObjLibError (*NotifySnapshot)(void* context);

@@ -1,7 +1,7 @@
 // The back ends that are there from the start, in the order of their registration.
 //
-// Encrypted objects, persistent memory and virtual volumes are known by name and capabilities;
-// their tables are empty, so that every call on them is answered as not supported.
+// Virtual volumes are known by name and capabilities; their table is empty, so that every call on
+// them is answered as not supported.
 #include "object/objBackEndsInt.h"
 
 namespace {
@@ -30,8 +30,8 @@ constexpr const char* ploxClasses[] = {"vdisk", "snapshot", "vmnamespace", "vmsw
 
 const ObjLibBE fileBE = {"file", &fileBEInterface, fileCapabilities, nullptr, nullptr};
 const ObjLibBE encFileBE = {"encfile", &encFileBEInterface, fileCapabilities, nullptr, nullptr};
-const ObjLibBE encObjBE = {"encobj", &nothing, encObjCapabilities, nullptr, nullptr};
-const ObjLibBE pmemObjBE = {"pmem", &nothing, pmemCapabilities, nullptr, nullptr};
+const ObjLibBE encObjBE = {"encobj", &encObjBEInterface, encObjCapabilities, nullptr, nullptr};
+const ObjLibBE pmemObjBE = {"pmem", &pmemObjBEInterface, pmemCapabilities, nullptr, nullptr};
 const ObjLibBE ploxObjBE = {"plox", &nothing, ploxCapabilities, nullptr, ploxClasses};
 
 const ObjLibBuiltIn objLibBuiltIns[5] = {

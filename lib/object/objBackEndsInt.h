@@ -12,3 +12,5 @@ extern const ObjLibBuiltIn objLibBuiltIns[5];
 
 extern "C" const ObjLibBEInterface fileBEInterface;
 extern "C" const ObjLibBEInterface encFileBEInterface;
+extern "C" const ObjLibBEInterface encObjBEInterface;
+extern "C" const ObjLibBEInterface pmemObjBEInterface;

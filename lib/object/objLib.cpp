@@ -15,6 +15,7 @@
 #include "object/objLibInt.h"
 #include "system/err.h"
 #include "system/msgId.h"
+#include "system/pluginLdr.h"
 #include "thread/mxUser.h"
 #include "thread/rbtInt32.h"
 
@@ -114,6 +115,9 @@ void LeaveThread(const ObjLibState* state) {
 }
 
 void FreeState(ObjLibState* state) {
+    for (ObjType type = 0; type < state->numTypes; type++) {
+        PluginLdr_Unload(state->backEnds[type].plugin);
+    }
     installedState = nullptr;
     RbtInt32_FreeTree(state->handles);
     MXUser_DestroyExclLock(state->lock);
@@ -168,6 +172,7 @@ bool ObjLib_Init(void) {
             return false;
         }
     }
+    ObjLibPlugins_Load();
     if (!InitBackEnds(state)) {
         FreeState(state);
         return false;

@@ -147,10 +147,10 @@ struct ObjSnapshotParams {
 };
 
 struct ObjCloneParams {
-    const char* sourcePath;
-    const char* destinationPath;
+    uint64_t flags;
+    char* objectID;  // of the new object, which the back end stores here
     ObjExtParams* destination;
-    uint64_t words[4];
+    uint64_t options[5];  // the back end's
 };
 
 struct ObjSetIdentityParams {

@@ -55,6 +55,9 @@ struct ObjLibState {
 // NULL while the layer isn't initialised.
 ObjLibState* ObjLibGetState();
 
+// Registers the back ends of all plug-ins.
+void ObjLibPlugins_Load();
+
 // The back end of a type, id or object; NULL when none is registered.
 const ObjLibBEInterface* ObjLibInterfaceOfID(const char* objectID);
 ObjType ObjLibTypeOfID(const char* objectID);

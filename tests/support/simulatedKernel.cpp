@@ -1,0 +1,233 @@
+#include "support/simulatedKernel.h"
+
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <vector>
+
+#include "base/bitVector.h"
+#include "io/fileVolume.h"
+#include "support/tempDir.h"
+#include "system/mlbStatus.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Everything that "/" has, and folders of our own beside it.
+bool EnterOwnRoot() {
+    const std::string root = "/mnt";
+    const fs::path here = fs::current_path();
+    static const TempDir garn;
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("none", root.c_str(), "tmpfs", 0, nullptr) != 0) {
+        return false;
+    }
+    for (const auto& entry : fs::directory_iterator("/")) {
+        const std::string target = root + entry.path().string();
+        if (entry.is_symlink()) {
+            fs::copy_symlink(entry.path(), target);
+        } else if (entry.is_directory() && entry.path() != root) {
+            mkdir(target.c_str(), 0755);
+            mount(entry.path().c_str(), target.c_str(), nullptr, MS_BIND | MS_REC, nullptr);
+        }
+    }
+    mkdir((root + "/garn").c_str(), 0755);
+    if (mount(garn.path().c_str(), (root + "/garn").c_str(), nullptr, MS_BIND, nullptr) != 0 ||
+        chroot(root.c_str()) != 0) {
+        return false;
+    }
+    fs::current_path(here);
+    fs::create_directories("/garn/volumes");
+    fs::create_directories("/garn/store");
+    fs::create_directories("/garn/devices/PMemDisk");
+    return mount("none", "/usr/lib64", "tmpfs", 0, nullptr) == 0;
+}
+
+std::string PathOf(int descriptor) {
+    return fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+}
+
+int Fail(int error) {
+    errno = error;
+    return -1;
+}
+
+}  // namespace
+
+SimulatedKernel* SimulatedKernel::current;
+const KernelInterface SimulatedKernel::table = {
+    .Syscall = SimulatedKernel::Syscall,
+    .Ioctl = SimulatedKernel::Ioctl,
+    .Open = SimulatedKernel::Open,
+};
+
+bool SimulatedKernel::Available() {
+    static const bool entered = EnterOwnRoot();
+    return entered;
+}
+
+SimulatedKernel::SimulatedKernel() {
+    current = this;
+    mHost = std::make_unique<HypervisorHost>(&table);
+}
+
+SimulatedKernel::~SimulatedKernel() {
+    mHost.reset();
+    current = nullptr;
+    for (const char* folder : {"/garn/volumes", "/garn/store", "/garn/devices/PMemDisk"}) {
+        for (const auto& entry : fs::directory_iterator(folder)) {
+            fs::remove_all(entry.path());
+        }
+    }
+}
+
+std::string SimulatedKernel::AddVolume(const std::string& name, const std::string& type) {
+    const std::string path = "/garn/volumes/" + name;
+    fs::create_directories(path);
+    mVolumes[path] = type;
+    return path;
+}
+
+std::string SimulatedKernel::StoredFile(const std::string& uuid) const {
+    return "/garn/store/" + uuid;
+}
+
+int SimulatedKernel::Open(const char* path, int flags, uint32_t, mode_t mode) {
+    return open(path, flags, mode);
+}
+
+uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, int32_t*) {
+    const uint32_t refusal = current->interfere ? current->interfere(number) : 0;
+    const std::lock_guard lock(current->mLock);
+    return refusal != 0 ? refusal : current->Store(number, arguments);
+}
+
+uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
+    const auto* name = reinterpret_cast<const char*>(arguments[0]);
+    const auto found = objects.find(name);
+    if (number == 1212) {
+        const char* object = reinterpret_cast<const char*>(arguments[1]) + 132;
+        const std::string device = std::string("/garn/devices/") + name + "/" + object;
+        if (fs::exists(device)) {
+            return MLB_EXISTS;
+        }
+        if (objects.count(object) == 0) {
+            return MLB_NOT_FOUND;
+        }
+        fs::create_hard_link(StoredFile(object), device);
+        return MLB_OK;
+    }
+    if (number == 16503) {
+        const std::string uuid = "object-" + std::to_string(objects.size() + 1);
+        objects[uuid] = arguments[1];
+        std::ofstream(StoredFile(uuid)).close();
+        fs::resize_file(StoredFile(uuid), arguments[1]);
+        strncpy(reinterpret_cast<char*>(arguments[2]), uuid.c_str(), arguments[3]);
+        return MLB_OK;
+    }
+    if (number == 16509) {
+        *reinterpret_cast<uint8_t*>(arguments[1]) = found != objects.end() ? 1 : 0;
+        return MLB_OK;
+    }
+    if (number == 16511) {
+        *reinterpret_cast<uint64_t*>(arguments[0]) = uint64_t{1} << 40;
+        return MLB_OK;
+    }
+    if (found == objects.end()) {
+        return MLB_NOT_FOUND;
+    }
+    switch (number) {
+        case 16504:
+            return MLB_OK;
+        case 16505:
+            found->second = arguments[1];
+            fs::resize_file(StoredFile(name), arguments[1]);
+            return MLB_OK;
+        case 16507:
+            fs::remove(StoredFile(name));
+            objects.erase(found);
+            return MLB_OK;
+        case 16510:
+            *reinterpret_cast<uint64_t*>(arguments[1]) = found->second;
+            *reinterpret_cast<uint64_t*>(arguments[2]) = found->second;
+            return MLB_OK;
+        case 16512: {
+            auto* bits = reinterpret_cast<BitVector*>(arguments[4]);
+            BitVector_SetExtent(bits, 0, bits->numBits, true);
+            return MLB_OK;
+        }
+        default:
+            return MLB_NOT_SUPPORTED;
+    }
+}
+
+int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
+    const uint32_t refusal = current->interfere ? current->interfere(command) : 0;
+    if (refusal != 0) {
+        return Fail(static_cast<int>(refusal));
+    }
+    const std::lock_guard lock(current->mLock);
+    const std::string path = PathOf(descriptor);
+    switch (command) {
+        case IOCTLCMD_GARN_FS_GET_ATTR: {
+            auto* attributes = static_cast<GarnAttributes*>(argument);
+            for (const auto& [root, type] : current->mVolumes) {
+                if (path == root || path.starts_with(root + "/")) {
+                    strncpy(attributes->fsType, type.c_str(), sizeof attributes->fsType - 1);
+                    return 0;
+                }
+            }
+            return Fail(ENOTTY);
+        }
+        case IOCTLCMD_GARN_GET_FILE_HANDLE: {
+            struct stat status;
+            fstat(descriptor, &status);
+            current->mFiles[status.st_ino] = path;
+            *static_cast<uint64_t*>(argument) = status.st_ino;
+            return 0;
+        }
+        case IOCTLCMD_GARN_SET_FILE_LENGTH:
+            return ftruncate(descriptor, static_cast<off_t>(*static_cast<uint64_t*>(argument)));
+        case IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE:
+            *static_cast<uint32_t*>(argument) = current->transferSize;
+            return 0;
+        case IOCTLCMD_GARN_MOVEDATA:
+            return current->MoveData(argument);
+        default:
+            return Fail(ENOTTY);
+    }
+}
+
+int SimulatedKernel::MoveData(void* argument) {
+    struct __attribute__((packed)) Block {
+        uint64_t source, destination;
+        uint32_t flag, reserved, option, numEntries, done;
+        uint64_t moved;
+        struct __attribute__((packed)) {
+            uint64_t length, from, to;
+        } entries[168];
+    };
+    auto* block = static_cast<Block*>(argument);
+    std::fstream source(mFiles[block->source], std::ios::in | std::ios::binary);
+    std::fstream destination(mFiles[block->destination],
+                             std::ios::in | std::ios::out | std::ios::binary);
+    for (uint32_t i = 0; i < block->numEntries; i++) {
+        std::vector<char> data(block->entries[i].length);
+        source.seekg(static_cast<std::streamoff>(block->entries[i].from));
+        source.read(data.data(), static_cast<std::streamsize>(data.size()));
+        destination.seekp(static_cast<std::streamoff>(block->entries[i].to));
+        destination.write(data.data(), static_cast<std::streamsize>(data.size()));
+        block->moved += data.size();
+        block->done++;
+    }
+    return 0;
+}

@@ -1,0 +1,51 @@
+// A hypervisor kernel for tests: volumes below /garn/volumes, devices below /garn/devices, and a
+// store of persistent memory.
+//
+// Making one moves the process into a root folder of its own, which it keeps. That takes the rights
+// to mount: where they are missing, Available() is false and tests skip.
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "support/hypervisorHost.h"
+
+class SimulatedKernel {
+public:
+    SimulatedKernel();
+    ~SimulatedKernel();
+
+    static bool Available();  // with folders of its own at /garn and /usr/lib64/zandor
+
+    // A volume with the kernel's name of its file system, such as "PMEM"; its path.
+    std::string AddVolume(const std::string& name, const std::string& type);
+
+    // Called first for each system call and ioctl; a result other than 0 is the kernel's answer: a
+    // status, or an errno value.
+    std::function<uint32_t(uint32_t number)> interfere;
+    uint32_t transferSize = 0;                // of one move of data
+    std::map<std::string, uint64_t> objects;  // sizes in the store, by their UUIDs
+
+    std::string StoredFile(const std::string& uuid) const;
+
+private:
+    static uint32_t Syscall(uint32_t number, const uint64_t* arguments, int32_t* errorNumber);
+    static int Ioctl(int descriptor, uint32_t command, void* argument);
+    static int Open(const char* path, int flags, uint32_t lock, mode_t mode);
+    uint32_t Store(uint32_t number, const uint64_t* arguments);
+    int MoveData(void* block);
+
+    static const KernelInterface table;
+    static SimulatedKernel* current;
+
+    std::mutex mLock;
+    std::map<std::string, std::string> mVolumes;
+    std::map<uint64_t, std::string> mFiles;  // that were asked for their handles
+    std::unique_ptr<HypervisorHost> mHost;
+};
