@@ -45,14 +45,23 @@ DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool, std::vector<std::st
     ChainInfo* record = nullptr;
     const DiskLibError error = DiskChainGetInfo(handle->chain, &record);
     const OwnedChainInfo info(record);
-    if (DiskLibOk(error)) {
-        files->push_back(DiskLibTrackingFile(info->links.front()));
+    if (!DiskLibOk(error)) {
+        return error;
     }
-    return error;
+    files->push_back(DiskLibTrackingFile(info->links.front()));
+    return DiskLibSidecarFiles(handle, files);
 }
 
-DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char*, const char* destination) {
-    return DiskLibBlockTrackRename(handle, destination);
+DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char* source,
+                                     const char* destination) {
+    DiskLibError error = DiskLibBlockTrackRename(handle, destination);
+    if (DiskLibOk(error)) {
+        error = DiskLibSidecarRename(handle, destination);
+        if (!DiskLibOk(error)) {
+            DiskLibBlockTrackRename(handle, source);
+        }
+    }
+    return error;
 }
 
 DiskLibError DiskLibPrepareGrow(DiskLibHandle, uint64_t, DiskLibProgressFunc, void*) {
@@ -62,4 +71,10 @@ DiskLibError DiskLibPrepareGrow(DiskLibHandle, uint64_t, DiskLibProgressFunc, vo
 DiskLibError DiskLibFinishGrow(DiskLibHandle handle, uint64_t capacity) {
     DiskLibBlockTrackResize(handle, capacity);
     return DISKLIB_SUCCESS;
+}
+
+DiskLibError DiskLibNotifyCollapse(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
+                                   DiskLibProgressFunc progress, void* progressData) {
+    return DiskLibSidecarCollapse(handle, firstLink, firstLink + numLinks - 1, progress,
+                                  progressData);
 }

@@ -7,6 +7,7 @@
 
 #include "base/unicode.h"
 #include "base/verify.h"
+#include "disk/companionsInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibIdentityInt.h"
@@ -104,13 +105,13 @@ bool Start() {
     return true;
 }
 
-// Hosts that leave without closing their disks still get their data written. What is attached to a
-// disk was the host's to detach.
+// Hosts that leave without closing their disks still get their data written.
 void CloseOpenHandles() {
     int count = 0;
     while (openHandles != nullptr) {
         DiskLibHandle handle = openHandles;
         openHandles = handle->next;
+        DiskLibStopCompanions(handle);
         const DiskLibError error = DiskLibCloseChainOfHandle(handle);
         if (!DiskLibOk(error)) {
             Log("DISKLIB-LIB   : Failed to close a disk: %s (%d).\n", DiskLib_Err2String(error),

@@ -55,10 +55,6 @@ DiskLibError DiskLibNotifySnapshot(DiskLibHandle, const char*, const DiskLibInfo
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError DiskLibNotifyCollapse(DiskLibHandle, uint32_t, uint32_t, DiskLibProgressFunc, void*) {
-    return DISKLIB_SUCCESS;
-}
-
 DiskLibError DiskLib_MatchFilterConfig(const char*, const char*, const char*, char**, MsgList**,
                                        bool*) {
     return DISKLIB_NOTSUPPORTED;

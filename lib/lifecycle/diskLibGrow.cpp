@@ -14,6 +14,7 @@
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLibSizeInt.h"
 #include "disk/ioFiltersInt.h"
+#include "disk/sidecarsInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
@@ -310,6 +311,8 @@ DiskLibError GrowByCopy(const GrowRequest& request, DiskLibHandle* newHandle, bo
     if (!DiskLibOk(error)) {
         return error;
     }
+    std::vector<std::string> sidecars;  // the copy has its own
+    DiskLibSidecarFiles(request.handle, &sidecars);
     const DiskLibOpenFlags flags = request.handle->openFlags;
     Descriptor* descriptor = request.handle->chain->links->descriptor;
     FileIODescriptor lock = descriptor->lockFile;
@@ -318,6 +321,9 @@ DiskLibError GrowByCopy(const GrowRequest& request, DiskLibHandle* newHandle, bo
     *closed = true;
     if (DiskLibOk(error)) {
         error = Replace(disk, copy, request.cryptoParams);
+    }
+    for (const std::string& sidecar : DiskLibOk(error) ? sidecars : std::vector<std::string>()) {
+        File_UnlinkIfExists(sidecar.c_str());
     }
     if (!DiskLibOk(error)) {
         DiskLib_Unlink(copy.c_str(), request.cryptoParams);

@@ -303,8 +303,9 @@ ObjLibError EncObjBEOpen(const ObjOpenParams* params, size_t recordSize, ObjLibO
     inner.objectID = PathOf(params->objectID);
     inner.keyRing = nullptr;
     inner.openAction = FILEIO_OPEN;  // header and key must stay
-    if (withIO) {
+    if (withIO) {  // the header isn't read in whole blocks
         inner.openFlags |= FILEIO_OPEN_ACCESS_READ;
+        inner.openFlags &= ~FILEIO_OPEN_ACCESS_UNBUFFERED;
     }
     auto object = std::make_unique<EncObj>();
     object->openFlags = params->openFlags;

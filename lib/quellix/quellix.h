@@ -4,11 +4,11 @@
 #pragma once
 
 #include "companion/diskLibBlockTrack.h"
+#include "companion/diskLibSidecar.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibDigest.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibNative.h"
-#include "disk/diskLibSidecar.h"
 
 extern "C" {
 
