@@ -5,6 +5,7 @@
 
 #include "io/aioMgr.h"
 #include "io/fileIO.h"
+#include "net/quvError.h"
 #include "object/keySafeError.h"
 #include "object/objLib.h"
 #include "platform/cryptoError.h"
@@ -98,7 +99,7 @@ constexpr Message messages[] = {
     CORE(MARKEDASNODELETE, "The disk cannot be deleted"),
     CORE(CHANGETRACK, "A change tracking operation has failed"),
     CORE(ENCODING, "Disk encoding error"),
-    CORE(PLUGIN, "A disk plug-in operation has failed"),
+    {"PLUGIN", nullptr},
     CORE(NODEVICE, "The device does not exist"),
     CORE(UNSUPPORTEDDEVICE, "The operation is not supported on this type of device"),
     CORE(FALLBACK, "The operation needs to fall back to an alternate path,"),
@@ -356,6 +357,8 @@ const char* DiskLib_Err2MsgString(DiskLibError error) {
             return CryptoError_ToMsgString(static_cast<CryptoError>(subError));
         case DISKLIB_KEYSAFE:
             return KeySafeError_ToMsgString(subError);
+        case DISKLIB_PLUGIN:
+            return Quv_GetErrorMsg(subError == QUV_OK ? QUV_E_FAIL : subError);
         case DISKLIB_THIRDPARTY:
             return subError < std::size(imageMessages) ? imageMessages[subError].text
                                                        : "invalid V2IErr";

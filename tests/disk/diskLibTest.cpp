@@ -71,7 +71,8 @@ TEST(DiskLibErrorTest, FailuresOfEveryLayerBecomeOneCode) {
         {DiskLib_MakeError(DISKLIB_CHANGETRACK, 0), 60, "CHANGETRACK", nullptr},
         {DiskLib_MakeErrorFromChangeTracker(0), DISKLIB_SUCCESS, "SUCCESS",
          "The operation completed successfully"},
-        {DiskLib_MakeErrorFromPlugin(0x10000), 62, "PLUGIN", nullptr},
+        {DiskLib_MakeErrorFromPlugin(0x10000), 62, "PLUGIN", "Unknown error"},
+        {DiskLib_MakeErrorFromPlugin(4), 0x43E, "PLUGIN", "A file was not found"},
         {DiskLib_MakeError(DISKLIB_THIRDPARTY, 14), 0xE2C, "THIRDPARTY", "invalid V2IErr"},
         {81, 81, "UNKNOWN", "Invalid Disklib error"},
     };
