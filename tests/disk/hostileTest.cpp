@@ -8,12 +8,7 @@
 #include "base/owned.h"
 #include "extent/sparseUtil.h"
 #include "support/chainFixture.h"
-
-#ifdef __SANITIZE_ADDRESS__
-extern "C" int __sanitizer_install_malloc_and_free_hooks(
-    void (*allocated)(const volatile void* block, size_t size),
-    void (*freed)(const volatile void* block));
-#endif
+#include "support/largestAllocation.h"
 
 namespace {
 
@@ -21,22 +16,11 @@ constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
 constexpr uint64_t size = 3024;  // of the disks, whole cylinders for the old ones
 constexpr size_t largeAllocation = size_t{1} << 28;
 
-std::atomic<size_t> largest;  // allocation
-
-[[maybe_unused]] void Allocated(const volatile void*, size_t size) {
-    if (size > largest) {
-        largest = size;
-    }
-}
-
 class HostileTest : public ChainTest {
 protected:
     HostileTest() {
         diskLibMiscOptions.numGTEsPerGT = 128;         // several tables
         diskLibMiscOptions.objLockOnOpenLock = false;  // locks would take most of the time
-#ifdef __SANITIZE_ADDRESS__
-        __sanitizer_install_malloc_and_free_hooks(Allocated, [](const volatile void*) {});
-#endif
     }
 
     using Files = std::map<std::string, std::string>;
@@ -54,7 +38,7 @@ protected:
 
     // Uses a disk in every way, whatever comes of it, and puts the files back.
     void Use(const std::string& name, const Files& files) {
-        largest = 0;
+        TakeLargestAllocation();
         const auto start = std::chrono::steady_clock::now();
         DiskLibHandle disk = nullptr;
         if (DiskLibOk(DiskLib_Open(Path(name).c_str(), OPEN_NOIO | OPEN_PARENT | OPEN_NO_LOCK_RETRY,
@@ -84,7 +68,7 @@ protected:
             DiskLib_Repair(Path(name).c_str(), ring, results);
             DiskLib_CheckResultsFree(results);
         }
-        EXPECT_LT(largest, largeAllocation);
+        EXPECT_LT(TakeLargestAllocation(), largeAllocation);
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
         ExpectOthersUntouched(files);
         for (const auto& [path, contents] : files) {
