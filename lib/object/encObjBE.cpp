@@ -303,7 +303,7 @@ ObjLibError EncObjBEOpen(const ObjOpenParams* params, size_t recordSize, ObjLibO
     inner.objectID = PathOf(params->objectID);
     inner.keyRing = nullptr;
     inner.openAction = FILEIO_OPEN;  // header and key must stay
-    if (withIO) {  // the header isn't read in whole blocks
+    if (withIO) {                    // the header isn't read in whole blocks
         inner.openFlags |= FILEIO_OPEN_ACCESS_READ;
         inner.openFlags &= ~FILEIO_OPEN_ACCESS_UNBUFFERED;
     }
@@ -375,22 +375,8 @@ ObjLibError EncObjBEIoctl(ObjLibObject* handle, const ObjIoctlRequest* request) 
     if (request->command != IOCTLCMD_GARN_SET_FILE_LENGTH || object->cipher == nullptr) {
         return ObjLib_Ioctl(object->inner, request);
     }
-    // The length is the caller's for the time of the call only.
-    auto* length = static_cast<uint64_t*>(request->data);
-    const uint64_t size = *length;
-    ObjIoctlRequest inner = *request;
-    inner.completion = nullptr;
-    ObjLibError error = OBJLIB_INVALID;
-    if (size <= INT64_MAX - object->header.stored.dataStart - ENCOBJ_BLOCK) {
-        const std::lock_guard lock(object->lock);
-        *length = object->header.stored.dataStart + EncObjRoundUp(size);
-        error = ObjLib_Ioctl(object->inner, &inner);
-        *length = size;
-        if (!EncObjFailed(error)) {
-            object->header.stored.size = size;
-            error = EncObjWriteHeader(object);
-        }
-    }
+    const ObjLibError error =
+        EncObjSetSize(object, *static_cast<const uint64_t*>(request->data), request);
     if (EncObjFailed(error)) {
         Failed("set the length", error);
     }

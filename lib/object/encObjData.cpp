@@ -75,6 +75,17 @@ ObjLibError TruncateInner(const EncObj* object, uint64_t size) {
     return error;
 }
 
+ObjLibError SetInnerLength(const EncObj* object, uint64_t size, const ObjIoctlRequest* ioctl) {
+    if (ioctl == nullptr) {
+        return TruncateInner(object, size);
+    }
+    uint64_t length = object->header.stored.dataStart + EncObjRoundUp(size);
+    ObjIoctlRequest inner = *ioctl;
+    inner.completion = nullptr;
+    inner.data = &length;
+    return ObjLib_Ioctl(object->inner, &inner);
+}
+
 ObjLibError RecordSize(EncObj* object, uint64_t size) {
     const uint64_t old = object->header.stored.size;
     object->header.stored.size = size;
@@ -193,7 +204,7 @@ ObjLibError EncObjWrite(EncObj* object, const void* data, uint64_t length, uint6
                                                                     : RecordSize(object, end);
 }
 
-ObjLibError EncObjSetSize(EncObj* object, uint64_t size) {
+ObjLibError EncObjSetSize(EncObj* object, uint64_t size, const ObjIoctlRequest* ioctl) {
     const std::lock_guard lock(object->lock);
     if (size > INT64_MAX - object->header.stored.dataStart - ENCOBJ_BLOCK) {
         return OBJLIB_INVALID;
@@ -201,7 +212,7 @@ ObjLibError EncObjSetSize(EncObj* object, uint64_t size) {
     if (size >= object->header.stored.size) {
         ObjLibError error = CutLeftovers(object, size);
         if (!EncObjFailed(error)) {
-            error = TruncateInner(object, size);
+            error = SetInnerLength(object, size, ioctl);
         }
         return EncObjFailed(error) ? error : RecordSize(object, size);
     }
@@ -210,7 +221,7 @@ ObjLibError EncObjSetSize(EncObj* object, uint64_t size) {
         error = RecordSize(object, size);
     }
     if (!EncObjFailed(error)) {
-        TruncateInner(object, size);  // what stays is cut before the object grows again
+        SetInnerLength(object, size, ioctl);  // what stays is cut before the object grows again
     }
     return error;
 }

@@ -64,4 +64,5 @@ ObjLibError EncObjWriteHeader(EncObj* object);
 
 ObjLibError EncObjRead(EncObj* object, void* buffer, uint64_t length, uint64_t offset);
 ObjLibError EncObjWrite(EncObj* object, const void* data, uint64_t length, uint64_t offset);
-ObjLibError EncObjSetSize(EncObj* object, uint64_t size);
+// With an ioctl that sets the length of a file, the inner object gets its length through that.
+ObjLibError EncObjSetSize(EncObj* object, uint64_t size, const ObjIoctlRequest* ioctl = nullptr);
