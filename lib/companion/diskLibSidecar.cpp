@@ -135,7 +135,8 @@ DiskLibError DiskLibSidecarAddFromDDB(const std::string& value, const char* disk
 std::string ValueOf(const Infos& infos) {
     std::string value;
     for (const SidecarInfo* info : infos) {
-        value += (value.empty() ? "" : ";") + std::string(info->key) + "," + BaseOf(info->path);
+        value += value.empty() ? "" : ";";
+        value.append(info->key).append(",").append(BaseOf(info->path));
     }
     return value;
 }
