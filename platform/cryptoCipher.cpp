@@ -78,9 +78,10 @@ const CryptoCipher* CipherByNumber(uint64_t number) {
 CipherContext NewCipherContext(CipherMode mode, const uint8_t* key, const uint8_t* iv,
                                bool encrypt) {
     CipherContext context(EVP_CIPHER_CTX_new());
+    // XTS never pads. Told not to, OpenSSL would think about it again with every sector's vector.
     if (!context ||
         EVP_CipherInit_ex2(context.get(), Algorithm(mode), key, iv, encrypt, nullptr) != 1 ||
-        EVP_CIPHER_CTX_set_padding(context.get(), 0) != 1) {
+        (mode != CipherMode::Xts256 && EVP_CIPHER_CTX_set_padding(context.get(), 0) != 1)) {
         return nullptr;
     }
     return context;

@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 
+#include "base/threadSlots.h"
 #include "platform/crypto.h"
 #include "platform/cryptoHash.h"
 #include "platform/cryptoKeyInt.h"
@@ -60,9 +61,7 @@ private:
 
     // Each thread begins at a slot of its own, so that threads seldom meet.
     std::atomic<SectorCipher*>& SlotOfThread(size_t i) {
-        static std::atomic<size_t> threads{0};
-        static thread_local const size_t first = threads.fetch_add(1, std::memory_order_relaxed);
-        return mSlots[(first + i) % slotCount].cipher;
+        return mSlots[(ThreadSlotNumber() + i) % slotCount].cipher;
     }
 
     std::array<Slot, slotCount> mSlots;
@@ -168,22 +167,34 @@ size_t CryptoSector_CipherCtxGetIVSize(const CryptoSectorCipherCtx* context) {
 
 CryptoError CryptoSector_Crypt(bool encrypt, const CryptoSectorCipherCtx* context,
                                uint64_t sectorNumber, const void* input, void* output) {
+    return CryptoSector_CryptMany(encrypt, context, sectorNumber, 1, input, output);
+}
+
+CryptoError CryptoSector_CryptMany(bool encrypt, const CryptoSectorCipherCtx* context,
+                                   uint64_t firstSector, uint64_t count, const void* input,
+                                   void* output) {
     SectorCipherPool& pool = encrypt ? context->encrypting : context->decrypting;
     std::unique_ptr<SectorCipher> cipher = pool.Take();
     if (!cipher && !(cipher = context->NewSectorCipher(encrypt))) {
         return CRYPTO_ERROR_FAILED;
     }
 
-    // With a vector of zeros, the sector number in little-endian order.
-    uint8_t iv[aesBlockSize];
-    memcpy(iv, context->iv, sizeof iv);
-    for (size_t i = 0; i < sizeof sectorNumber; ++i) {
-        iv[i] ^= static_cast<uint8_t>(sectorNumber >> (8 * i));
-    }
-    if ((cipher->vector && !RunCipher(cipher->vector.get(), iv, iv, sizeof iv)) ||
-        EVP_CipherInit_ex2(cipher->data.get(), nullptr, nullptr, iv, -1, nullptr) != 1 ||
-        !RunCipher(cipher->data.get(), input, output, cryptoSectorSize)) {
-        return CRYPTO_ERROR_FAILED;
+    const auto* from = static_cast<const uint8_t*>(input);
+    auto* to = static_cast<uint8_t*>(output);
+    for (uint64_t sector = firstSector; sector < firstSector + count; ++sector) {
+        // With a vector of zeros, the sector number in little-endian order.
+        uint8_t iv[aesBlockSize];
+        memcpy(iv, context->iv, sizeof iv);
+        for (size_t i = 0; i < sizeof sector; ++i) {
+            iv[i] ^= static_cast<uint8_t>(sector >> (8 * i));
+        }
+        if ((cipher->vector && !RunCipher(cipher->vector.get(), iv, iv, sizeof iv)) ||
+            EVP_CipherInit_ex2(cipher->data.get(), nullptr, nullptr, iv, -1, nullptr) != 1 ||
+            !RunCipher(cipher->data.get(), from, to, cryptoSectorSize)) {
+            return CRYPTO_ERROR_FAILED;
+        }
+        from += cryptoSectorSize;
+        to += cryptoSectorSize;
     }
     pool.Return(std::move(cipher));
     return CRYPTO_ERROR_SUCCESS;

@@ -38,6 +38,10 @@ size_t CryptoSector_CipherCtxGetIVSize(const CryptoSectorCipherCtx* context);
 // different; input and output may be the same.
 CryptoError CryptoSector_Crypt(bool encrypt, const CryptoSectorCipherCtx* context,
                                uint64_t sectorNumber, const void* input, void* output);
+// The same for sectors that follow each other.
+CryptoError CryptoSector_CryptMany(bool encrypt, const CryptoSectorCipherCtx* context,
+                                   uint64_t firstSector, uint64_t count, const void* input,
+                                   void* output);
 
 // The authenticated form, for data of any length, in place. The encrypted data is longer than the
 // plain data by the expansion, for which there must be room behind it. Decryption, given the length

@@ -25,6 +25,10 @@ struct IOVector {
 // length 0, while `numBytes` still counts the bytes of the range. Such a vector can be split,
 // duplicated, logged, tested for zeros and freed, but not copied from or to, nor zeroed.
 constexpr uintptr_t iovNoData = 0xF0F0;
+inline bool IOV_HasData(const IOVector* vector) {
+    return vector->entries[0].iov_len != 0 ||
+           reinterpret_cast<uintptr_t>(vector->entries[0].iov_base) != iovNoData;
+}
 
 extern "C" {
 

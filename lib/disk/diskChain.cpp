@@ -2,9 +2,11 @@
 #include "disk/diskChainInt.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <set>
 #include <string>
+#include <thread>
 
 #include "base/iov.h"
 #include "base/owned.h"
@@ -158,7 +160,7 @@ DiskLibError OpenLinks(const DiskLibOpenParam* request, const char* logName, Dis
 }
 
 bool IsZeros(const IOVector* vector) {
-    return vector->entries[0].iov_base == reinterpret_cast<void*>(iovNoData) || IOV_IsZero(vector);
+    return !IOV_HasData(vector) || IOV_IsZero(vector);
 }
 
 }  // namespace
@@ -278,14 +280,37 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
 
 bool DiskChainWait(DiskChain* chain) {
     bool waited = false;
-    for (bool again = true; again;) {
-        again = false;
-        for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
-            again |= DiskLinkWait(link);
-        }
-        waited |= again;
+    for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        waited |= DiskLinkWait(link);
     }
     return waited;
+}
+
+DiskLibError DiskChainAwait(DiskChain* chain, const std::atomic<DiskLibError>* result,
+                            const IOVector* vector) {
+    // How often a request may be found missing, with nothing in flight, before it counts as lost:
+    // at first without a pause, then about a minute. Turns, as a clock runs on while a process is
+    // stopped.
+    constexpr int turnsWithoutPause = 1000;
+    constexpr int turnsUntilLost = turnsWithoutPause + 60000;
+    // It can go on with further I/O of its own between two looks at the chain.
+    for (int turns = 0;; turns++) {
+        const DiskLibError error = result->load(std::memory_order_acquire);
+        if (error != DISKLIB_ASYNC) {
+            return error;
+        }
+        if (DiskChainWait(chain)) {
+            turns = 0;
+        } else if (turns > turnsUntilLost) {
+            Log("DISKLIB-LIB   : no answer. numBytes didn't reach 0. Dumping iov.\n");
+            IOV_Log(vector);
+            Panic("DISKLIB-LIB   : a request was lost.\n");
+        } else if (turns > turnsWithoutPause) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        } else {
+            std::this_thread::yield();
+        }
+    }
 }
 
 void DiskChainPeriodic(DiskChain* chain) {

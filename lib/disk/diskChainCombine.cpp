@@ -155,6 +155,7 @@ struct DiskChainCombineState : DiskCopyContext {
     std::unique_ptr<DiskLibProgressRecord> progress;
     uint64_t nextSector;  // everything below is in the destination
     uint64_t sinceCheckpoint;
+    std::atomic<bool> hasCopied;  // something since the last checkpoint
     std::atomic<bool> cancelled;
 
     // The combine's own thread waits for one of these.
@@ -204,7 +205,7 @@ void PieceRead(void* data, DiskLibError error) {
         return;
     }
     copy->vector->read = false;
-    DiskLinkCompletionRecordInit(&copy->write, copy->vector->numBytes, PieceWritten, copy);
+    DiskLinkCompletionRecordInit(&copy->write, copy->vector->numBytes, PieceWritten, copy, true);
     DiskLinkRWv(copy->state->destination, copy->state->chain, copy->vector, &copy->write, nullptr,
                 0);
 }
@@ -225,6 +226,7 @@ IOVector* MakeVector(const IOVector* piece, void* memory, uint64_t size) {
 
 void CopyPiece(DiskChainCombineState* state, DiskLink* link, Extent* extent, const IOVector* piece,
                DiskLinkCompletionRecord* record, bool zeros) {
+    state->hasCopied = true;
     auto* copy = new PieceCopy;
     copy->state = state;
     copy->chunk = record;
@@ -238,7 +240,7 @@ void CopyPiece(DiskChainCombineState* state, DiskLink* link, Extent* extent, con
     VERIFY(posix_memalign(&block, bufferAlignment, piece->numBytes) == 0);
     copy->buffer.reset(static_cast<char*>(block));
     copy->vector = MakeVector(piece, block, piece->numBytes);
-    DiskLinkCompletionRecordInit(&copy->read, piece->numBytes, PieceRead, copy);
+    DiskLinkCompletionRecordInit(&copy->read, piece->numBytes, PieceRead, copy, true);
     IOVector* request = IOV_Duplicate(copy->vector);  // which the extent may change
     const DiskLibError error =
         DiskLinkExtentDoRWvRebased(link, state->chain, extent, request, &copy->read, 0);
@@ -277,19 +279,16 @@ DiskLibError CopyChunk(DiskChainCombineState* state, uint64_t numSectors) {
     entry.iov_len = 0;
     std::atomic<DiskLibError> result = DISKLIB_ASYNC;
     DiskLinkCompletionRecord record;
-    DiskLinkCompletionRecordInit(&record, vector.numBytes, DiskLibAsyncDone, &result);
+    DiskLinkCompletionRecordInit(&record, vector.numBytes, DiskLibAsyncDone, &result, true);
     DiskLinkRWv(state->source, state->chain, &vector, &record, state, 0);
-    while (result.load(std::memory_order_acquire) == DISKLIB_ASYNC) {
-        DiskChainWait(state->chain);
-        std::this_thread::yield();
-    }
-    return result;
+    return DiskChainAwait(state->chain, &result, &vector);
 }
 
 // --- Start, checkpoints and end
 
 DiskLibError FlushDestination(const DiskChainCombineState* state) {
-    DiskLinkWait(state->destination);
+    while (DiskLinkWait(state->destination)) {
+    }
     return DiskLinkSyncData(state->destination);
 }
 
@@ -298,6 +297,7 @@ DiskLibError FlushDestination(const DiskChainCombineState* state) {
 // links into it.
 void Checkpoint(DiskChainCombineState* state) {
     state->sinceCheckpoint = 0;
+    state->hasCopied = false;
     uint32_t cid = 0;
     DiskLibError error = FlushDestination(state);
     if (DiskLibOk(error)) {
@@ -433,7 +433,7 @@ DiskLibError NextChunk(DiskChainCombineState* state, uint64_t longest) {
         state->nextSector += count;
     }
     state->sinceCheckpoint += count;
-    if (state->sinceCheckpoint >= checkpointSectors && !IsDone(state)) {
+    if (state->sinceCheckpoint >= checkpointSectors && state->hasCopied && !IsDone(state)) {
         Checkpoint(state);
     }
     return DISKLIB_SUCCESS;

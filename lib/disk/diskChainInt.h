@@ -58,7 +58,12 @@ DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
 DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
                               DiskLinkCompletionRecord* record, ExtentRun run,
                               DiskCopyContext* copy, uint32_t flags);
-bool DiskChainWait(DiskChain* chain);  // whether there was anything to wait for
+// Waits for what is in flight at the call; whether there was anything. More may have come since.
+bool DiskChainWait(DiskChain* chain);
+// Waits for the end of a request that the calling thread has made, which changes `result` from
+// DISKLIB_ASYNC. The vector is for the log.
+DiskLibError DiskChainAwait(DiskChain* chain, const std::atomic<DiskLibError>* result,
+                            const IOVector* vector);
 DiskLibError DiskChainSyncData(DiskChain* chain);
 void DiskChainPeriodic(DiskChain* chain);
 

@@ -1,6 +1,6 @@
 // Reading and writing disks.
 #include <atomic>
-#include <chrono>
+#include <list>
 #include <memory>
 #include <new>
 #include <string>
@@ -16,11 +16,7 @@
 namespace {
 
 constexpr uint32_t storedEntries = 128;
-constexpr uint32_t ioCountStep = 50000;
-// How often a request may be found missing, with nothing in flight, before it counts as lost: at
-// first without a pause, then about a minute. Turns, as a clock runs on while a process is stopped.
-constexpr int turnsWithoutPause = 1000;
-constexpr int turnsUntilLost = turnsWithoutPause + 60000;
+constexpr uint32_t requestCountStep = 50000;
 
 std::atomic<uint32_t> requestsQueued;
 std::atomic<uint32_t> requestsCompleted;
@@ -95,18 +91,18 @@ void Trace(const IOVector* vector) {
 
 // --- Completion
 
-void CountRequest(DiskLibHandle handle, const DiskLinkCompletionRecord& record) {
-    const auto add = [](uint32_t* counter) {
-        return std::atomic_ref(*counter).fetch_add(1, std::memory_order_relaxed) + 1;
-    };
-    if (record.numSplit.load(std::memory_order_relaxed) != 0) {
-        add(&handle->numSplitIOs);
-    } else if (record.numMerged.load(std::memory_order_relaxed) != 0) {
-        add(&handle->numMergedIOs);
+void CountRequest(DiskLibHandle handle, bool split, bool merged) {
+    DiskLibRequestCounts& counts = handle->requests.Own();
+    if (split || merged) {
+        (split ? counts.split : counts.merged).fetch_add(1, std::memory_order_relaxed);
     }
-    if (const uint32_t count = add(&handle->numIOs); count % ioCountStep == 0) {
-        Log("DISKLIB-LIB   : numIOs = %d numMergedIOs = %d numSplitIOs = %d\n", count,
-            handle->numMergedIOs, handle->numSplitIOs);
+    if ((counts.all.fetch_add(1, std::memory_order_relaxed) + 1) % requestCountStep == 0) {
+        uint32_t numAll = 0;
+        uint32_t numMerged = 0;
+        uint32_t numSplit = 0;
+        DiskLibCountRequests(handle, &numAll, &numMerged, &numSplit);
+        Log("DISKLIB-LIB   : numIOs = %d numMergedIOs = %d numSplitIOs = %d\n", numAll, numMerged,
+            numSplit);
     }
 }
 
@@ -127,7 +123,8 @@ void FinishRequest(const Request* request, DiskLibError error) {
         Log_Level(logDetail + 11, "DISKLIB-LIB   : I/O #%d completed successfully (%d ops Qed).\n",
                   request->id, requestsQueued - completed);
     }
-    CountRequest(request->handle, request->record);
+    CountRequest(request->handle, request->record.numSplit.load(std::memory_order_relaxed) != 0,
+                 request->record.numMerged.load(std::memory_order_relaxed) != 0);
 }
 
 void SyncRequestDone(void* data, DiskLibError error) {
@@ -136,25 +133,63 @@ void SyncRequestDone(void* data, DiskLibError error) {
     request->result.store(error, std::memory_order_release);
 }
 
+// A callback that is to be called. Its request counts as in flight until then.
+struct Delivery {
+    DiskLibHandle handle;
+    DiskLibCompletionCB callback;
+    void* clientData;
+    DiskLibError error;
+
+    void Run() const {
+        handle->requestsInFlight.fetch_sub(1, std::memory_order_release);
+        callback(clientData, error);  // which may close the disk
+    }
+};
+
+// A callback may make a request that is over before the call returns, and its callback the next
+// one: were they called within each other, the stack would grow with every request. So those that
+// come while the thread runs one wait here, in their order.
+thread_local std::list<Delivery>* deliveries = nullptr;
+
+// Whether there were any.
+bool RunDeliveries() {
+    bool any = false;
+    while (deliveries != nullptr && !deliveries->empty()) {
+        const Delivery next = deliveries->front();
+        deliveries->pop_front();
+        next.Run();
+        any = true;
+    }
+    return any;
+}
+
+void Deliver(const Delivery& delivery) {
+    if (deliveries != nullptr) {
+        deliveries->push_back(delivery);
+        return;
+    }
+    std::list<Delivery> waiting;
+    deliveries = &waiting;
+    delivery.Run();
+    RunDeliveries();
+    deliveries = nullptr;
+}
+
 void AsyncRequestDone(void* data, DiskLibError error) {
     auto* request = static_cast<AsyncRequest*>(data);
     FinishRequest(request, error);
-    const DiskLibCompletionCB callback = request->callback;
-    void* clientData = request->clientData;
-    DiskLibHandle handle = request->handle;
+    const Delivery delivery = {request->handle, request->callback, request->clientData, error};
     free(request->copy.ownedEntries);
     request->~AsyncRequest();
-    // Back before the callback, which may close the disk.
     PoolCtx_Release(request);
-    handle->requestsInFlight.fetch_sub(1, std::memory_order_release);
-    callback(clientData, error);
+    Deliver(delivery);
 }
 
 // --- Queuing
 
 void PrepareRequest(Request* request, DiskLibHandle handle, const IOVector* vector, uint32_t id,
-                    DiskLibCompletionCB done) {
-    DiskLinkCompletionRecordInit(&request->record, vector->numBytes, done, request);
+                    DiskLibCompletionCB done, bool awaited) {
+    DiskLinkCompletionRecordInit(&request->record, vector->numBytes, done, request, awaited);
     request->handle = handle;
     request->vector = vector;
     request->id = id;
@@ -167,37 +202,41 @@ void QueueAsync(DiskLibHandle handle, const IOVector* vector, uint32_t id,
     request->callback = callback;
     request->clientData = clientData;
     IOV_DuplicateStatic(vector, storedEntries, request->entries, &request->copy);
-    PrepareRequest(request, handle, &request->copy, id, AsyncRequestDone);
+    PrepareRequest(request, handle, &request->copy, id, AsyncRequestDone, false);
     handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
     DiskChainRWv(handle->chain, &request->copy, &request->record, 0);
 }
 
 DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) {
     Request request;
-    PrepareRequest(&request, handle, vector, id, SyncRequestDone);
+    PrepareRequest(&request, handle, vector, id, SyncRequestDone, true);
     DiskChainRWv(handle->chain, vector, &request.record, 0);
-    // A request can go on with further I/O of its own between two looks at the chain.
-    for (int turns = 0;; turns++) {
-        const DiskLibError result = request.result.load(std::memory_order_acquire);
-        if (result != DISKLIB_ASYNC) {
-            return result;
-        }
-        if (DiskChainWait(handle->chain)) {
-            turns = 0;
-        } else if (turns > turnsUntilLost) {
-            Log("DISKLIB-LIB   : no answer. numBytes didn't reach 0. Dumping iov.\n");
-            IOV_Log(vector);
-            Panic("DISKLIB-LIB   : a request was lost.\n");
-        } else if (turns > turnsWithoutPause) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        } else {
-            std::this_thread::yield();
-        }
+    return DiskChainAwait(handle->chain, &request.result, vector);
+}
+
+// Most requests need no more than one transfer. The record, the copies and the locks that others
+// need would take as long as that.
+bool RunDirectly(DiskLibHandle handle, const IOVector* vector) {
+    if (diskLibMiscOptions.ioTraceLevel > 0) {
+        return false;
     }
+    const ExtentDirect result = DiskLinkDirect(handle->chain->links, vector);
+    if (result == ExtentDirect::No || (result == ExtentDirect::Zeros && !vector->read)) {
+        return false;
+    }
+    if (result == ExtentDirect::Zeros) {
+        IOVector zeros = *vector;
+        IOV_Zero(&zeros);
+    }
+    if (!vector->read) {
+        DiskLibMarkChanged(handle, vector->startSector, vector->numSectors);
+    }
+    CountRequest(handle, false, result == ExtentDirect::DoneMerged);
+    return true;
 }
 
 // An outcome that is known before anything is queued.
-DiskLibError Deliver(DiskLibError error, DiskLibCompletionCB callback, void* clientData) {
+DiskLibError Answer(DiskLibError error, DiskLibCompletionCB callback, void* clientData) {
     if (callback == nullptr) {
         return error;
     }
@@ -208,7 +247,7 @@ DiskLibError Deliver(DiskLibError error, DiskLibCompletionCB callback, void* cli
 DiskLibError ReadOrWrite(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
                          void* buffer, bool read, DiskLibCompletionCB callback, void* clientData) {
     if (buffer == nullptr || numSectors > SIZE_MAX / DISKLIB_SECTOR_SIZE) {
-        return Deliver(DISKLIB_INVAL, callback, clientData);
+        return Answer(DISKLIB_INVAL, callback, clientData);
     }
     IOVector vector;
     struct iovec entry;
@@ -218,31 +257,44 @@ DiskLibError ReadOrWrite(DiskLibHandle handle, uint64_t startSector, uint64_t nu
 
 }  // namespace
 
+void DiskLibCountRequests(DiskLibHandle handle, uint32_t* all, uint32_t* merged, uint32_t* split) {
+    *all = *merged = *split = 0;
+    for (const DiskLibRequestCounts& counts : handle->requests) {
+        *all += counts.all;
+        *merged += counts.merged;
+        *split += counts.split;
+    }
+}
+
 uint32_t DiskLibRequestSize() {
     return sizeof(AsyncRequest);
 }
 
 DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCompletionCB callback,
                          void* clientData) {
-    const uint32_t id = ++requestsQueued;
     if (!DiskLibIsInitialized()) {
-        return Deliver(DISKLIB_NOINIT, callback, clientData);
+        return Answer(DISKLIB_NOINIT, callback, clientData);
     }
     if (vector != nullptr && vector->numSectors == 0) {
-        return Deliver(DISKLIB_SUCCESS, callback, clientData);
+        return Answer(DISKLIB_SUCCESS, callback, clientData);
     }
     if (!DiskLibHandleIsValid(handle) || !DiskLibIOVIsValid(vector)) {
-        return Deliver(DISKLIB_INVAL, callback, clientData);
+        return Answer(DISKLIB_INVAL, callback, clientData);
     }
-    if (Log_IsEnabled(logDetail + 6)) {
+    if (!vector->read && handle->writesUntracked.load(std::memory_order_relaxed)) {
+        DiskLibForgetChanges(handle);
+    }
+    const bool isLogged = Log_IsEnabled(logDetail + 6);
+    if (callback == nullptr && !isLogged && RunDirectly(handle, vector)) {
+        return DISKLIB_SUCCESS;
+    }
+    const uint32_t id = ++requestsQueued;
+    if (isLogged) {
         Log_Level(logDetail + 6,
                   "DISKLIB-LIB   : (#%d) RWv - %s, numEntries: %d, numBytes %lu, startSector: %lu, "
                   "numSectors: %lu\n",
                   id, vector->read ? "read" : "write", vector->numEntries, vector->numBytes,
                   vector->startSector, vector->numSectors);
-    }
-    if (!vector->read && handle->writesUntracked.load(std::memory_order_relaxed)) {
-        DiskLibForgetChanges(handle);
     }
     if (callback == nullptr) {
         return RunSync(handle, vector, id);
@@ -276,14 +328,15 @@ DiskLibError DiskLib_Wait(DiskLibHandle handle) {
     if (!DiskLibHandleIsValid(handle)) {
         return DISKLIB_INVAL;
     }
-    DiskChainWait(handle->chain);
+    while (DiskChainWait(handle->chain) || RunDeliveries()) {
+    }
     DiskLibFlushChanges(handle);
     return DISKLIB_SUCCESS;
 }
 
 void DiskLibWaitForRequests(DiskLibHandle handle) {
     while (handle->requestsInFlight.load(std::memory_order_acquire) != 0) {
-        if (!DiskChainWait(handle->chain)) {
+        if (!DiskChainWait(handle->chain) && !RunDeliveries()) {
             std::this_thread::yield();
         }
     }
@@ -315,8 +368,7 @@ bool DiskLibIOVIsValid(const IOVector* vector) {
         valid = vector->entries[i].iov_base != nullptr;
         bytes += vector->entries[i].iov_len;
     }
-    const struct iovec& first = vector->entries[0];
-    if (first.iov_len == 0 && first.iov_base == reinterpret_cast<void*>(iovNoData)) {
+    if (!IOV_HasData(vector)) {
         valid = !vector->read;  // only zeros can travel without a buffer
         bytes = vector->numSectors * DISKLIB_SECTOR_SIZE;
     }

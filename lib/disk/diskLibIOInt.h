@@ -8,6 +8,7 @@ struct IOVector;
 extern "C" {
 
 uint32_t DiskLibRequestSize(void);  // of a record in a handle's request pool
+void DiskLibCountRequests(DiskLibHandle handle, uint32_t* all, uint32_t* merged, uint32_t* split);
 // Until no request is in flight, whose callback may still be running.
 void DiskLibWaitForRequests(DiskLibHandle handle);
 bool DiskLibIOVIsValid(const IOVector* vector);

@@ -181,9 +181,7 @@ DiskLibError DiskLibGetInfo(DiskLibHandle handle, DiskLibInfo** result, bool wan
     }
     auto* info = static_cast<DiskLibInfo*>(UtilSafeCalloc0(1, sizeof(DiskLibInfo)));
     info->openFlags = handle->openFlags;
-    info->numIOs = std::atomic_ref(handle->numIOs);
-    info->numMergedIOs = std::atomic_ref(handle->numMergedIOs);
-    info->numSplitIOs = std::atomic_ref(handle->numSplitIOs);
+    DiskLibCountRequests(handle, &info->numIOs, &info->numMergedIOs, &info->numSplitIOs);
     CopyLinkFields(chainInfo->links, info);
     CopyExtentFields(chainInfo->links.front(), info);
     CopyDeviceFields(chainInfo->links.back(), info);

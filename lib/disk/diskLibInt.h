@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "base/poolCtx.h"
+#include "base/threadSlots.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibProgressInt.h"
 #include "platform/log.h"
@@ -19,13 +20,18 @@ struct IOVector;
 struct SidecarContext;
 struct VDFMContext;
 
+// Requests that are over.
+struct DiskLibRequestCounts {
+    std::atomic<uint32_t> all;
+    std::atomic<uint32_t> split;   // some data that follows each other didn't in its file
+    std::atomic<uint32_t> merged;  // several grains came in one transfer
+};
+
 // An open disk. What its companions point to is theirs; NULL: the disk has none.
 struct DiskLibHandleInt {
     DiskChain* chain;
     DiskLibOpenFlags openFlags;
-    uint32_t numIOs;  // these three change atomically
-    uint32_t numSplitIOs;
-    uint32_t numMergedIOs;
+    ThreadSlots<DiskLibRequestCounts> requests;
     std::atomic<uint32_t> requestsInFlight;  // of those with a callback
     PoolCtx requestPool;
     std::atomic<ChangeTracker*> changeTracker;

@@ -30,11 +30,12 @@ DiskLibError ReadResumeSector(DiskLink* link) {
 
 DiskLibError SumCapacity(DiskLink* link) {
     link->capacity = 0;
-    for (const Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+    for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
         if (extent->params.size == 0 || extent->params.size > UINT64_MAX - link->capacity) {
             return DISKLIB_INVALIDDISK;
         }
         link->capacity += extent->params.size;
+        link->extentsBySector.push_back(extent);
     }
     return DISKLIB_SUCCESS;
 }
@@ -78,6 +79,14 @@ DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags
     return DiskLinkPrepareWrite(link, updateCID);
 }
 
+// The index of the extent that holds the sector.
+size_t FindExtent(const DiskLink* link, uint64_t sector) {
+    const auto& extents = link->extentsBySector;
+    const auto next = std::ranges::upper_bound(
+        extents, sector, {}, [](const Extent* extent) { return extent->params.startSector; });
+    return static_cast<size_t>(next - extents.begin()) - 1;
+}
+
 bool IsAccessible(const Extent* extent, bool read) {
     return diskLibMiscOptions.ignoreExtentAccess || extent->params.access == EXTENT_RW ||
            (extent->params.access == EXTENT_RDONLY && read);
@@ -88,12 +97,13 @@ bool IsAccessible(const Extent* extent, bool read) {
 // --- Completion records
 
 void DiskLinkCompletionRecordInit(DiskLinkCompletionRecord* record, uint64_t bytes,
-                                  DiskLibCompletionCB doneFn, void* doneData) {
+                                  DiskLibCompletionCB doneFn, void* doneData, bool awaited) {
     record->outstanding.store(bytes, std::memory_order_relaxed);
     record->error.store(DISKLIB_SUCCESS, std::memory_order_relaxed);
     record->doneFn = doneFn;
     record->doneData = doneData;
     record->freeWhenDone = false;
+    record->awaited = awaited;
     record->slot.record.store(nullptr, std::memory_order_relaxed);
     record->numSplit.store(0, std::memory_order_relaxed);
     record->numMerged.store(0, std::memory_order_relaxed);
@@ -306,6 +316,32 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
     return DISKLIB_SUCCESS;
 }
 
+ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector) {
+    if ((link->openFlags & (OPEN_NOIO | (vector->read ? 0 : OPEN_RDONLY))) != 0) {
+        return ExtentDirect::No;
+    }
+    if (!vector->read && (link->resumeConsolidateSector != 0 ||
+                          (!link->contentIdUpdated && (link->openFlags & OPEN_KEEP_CID) == 0))) {
+        return ExtentDirect::No;  // there is something to write before
+    }
+    for (; link != nullptr; link = link->parent) {
+        if (vector->startSector >= link->capacity) {
+            return ExtentDirect::No;
+        }
+        Extent* extent = link->extentsBySector[FindExtent(link, vector->startSector)];
+        const uint64_t end = extent->params.startSector + extent->params.size;
+        if (vector->numSectors > end - vector->startSector ||
+            extent->interface->Direct == nullptr || !IsAccessible(extent, vector->read)) {
+            return ExtentDirect::No;
+        }
+        const ExtentDirect result = extent->interface->Direct(extent, vector);
+        if (result != ExtentDirect::Absent) {
+            return result;
+        }
+    }
+    return ExtentDirect::Zeros;
+}
+
 DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
                          DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
     const DiskLibError error = CheckRequest(link, vector, flags);
@@ -321,14 +357,11 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
     }
     IOVector* rest = IOV_Duplicate(vector);
     // With its last piece the request may complete and the disk be closed.
-    for (Extent *extent = link->extents, *next; rest != nullptr; extent = next) {
-        next = extent->next;
+    for (size_t i = FindExtent(link, rest->startSector); rest != nullptr; i++) {
+        Extent* extent = link->extentsBySector[i];
         const uint64_t start = extent->params.startSector;
-        const uint64_t end = start + extent->params.size;
-        if (end <= rest->startSector) {
-            continue;
-        }
-        const uint64_t count = std::min(end - rest->startSector, rest->numSectors);
+        const uint64_t count =
+            std::min(start + extent->params.size - rest->startSector, rest->numSectors);
         IOVector* piece = rest;
         if (count == rest->numSectors) {
             rest = nullptr;
@@ -369,12 +402,8 @@ DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent
 
 bool DiskLinkWait(DiskLink* link) {
     bool waited = false;
-    for (bool again = true; again;) {
-        again = false;
-        for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
-            again |= ExtentWait(extent);
-        }
-        waited |= again;
+    for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+        waited |= ExtentWait(extent);
     }
     return waited;
 }

@@ -31,6 +31,7 @@ struct DiskLinkCompletionRecord {
     DiskLibCompletionCB doneFn;         // called once, when nothing is outstanding
     void* doneData;
     bool freeWhenDone;  // with delete
+    bool awaited;       // by the calling thread, which may as well do the work
     QueueParam slot;    // for the first piece
     std::atomic<uint32_t> numSplit;
     std::atomic<uint32_t> numMerged;
@@ -44,6 +45,7 @@ struct DiskLink {
     DiskLink* parent;  // in the chain, which sets both
     DiskLink* child;
     Extent* extents;  // in the order of the descriptor's lines, linked by `next`
+    std::vector<Extent*> extentsBySector;  // the same
     uint64_t capacity;
     Descriptor* descriptor;
     char* trackFileName;
@@ -111,7 +113,7 @@ const char* DiskLinkFileName(const DiskLink* link);  // the link's
 
 // Sets up a record in storage of the caller.
 void DiskLinkCompletionRecordInit(DiskLinkCompletionRecord* record, uint64_t bytes,
-                                  DiskLibCompletionCB doneFn, void* doneData);
+                                  DiskLibCompletionCB doneFn, void* doneData, bool awaited = false);
 
 // --- Open and close
 
@@ -131,6 +133,9 @@ inline bool DiskLinkIsWritable(const DiskLink* link) {
 // soon as this returns.
 DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
                          DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
+// Does a request for the uppermost link at once when it is a simple one; anything else goes the
+// long way.
+ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector);
 // For an extent's RWv: passes on a piece in sectors of the extent, which it takes.
 DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
                                       IOVector* piece, DiskLinkCompletionRecord* record,
@@ -143,7 +148,8 @@ DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent
 // it are told apart, and ends a consolidation that could be resumed. Both must be on storage before
 // any data changes. Writers that come meanwhile wait.
 DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID);
-bool DiskLinkWait(DiskLink* link);  // whether there was anything to wait for
+// Waits for what is in flight at the call; whether there was anything. More may have come since.
+bool DiskLinkWait(DiskLink* link);
 DiskLibError DiskLinkSyncData(DiskLink* link);
 
 // --- Creation and growth

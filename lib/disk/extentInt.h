@@ -67,6 +67,15 @@ enum ExtentRun : int32_t {
     EXTENT_RUN_ZERO = 2,    // reads as zeros, whatever a parent holds
 };
 
+// What an extent makes of a request that is to be done at once.
+enum class ExtentDirect {
+    No,          // it has to go the long way, which also tells what went wrong
+    Done,        // from one grain, or a type without
+    DoneMerged,  // from several
+    Absent,      // the parent has all of it
+    Zeros,
+};
+
 // An open file of the hypervisor's volumes.
 struct ExtentVolumeFile {
     uint64_t handleID;  // the volume's own
@@ -146,6 +155,10 @@ struct ExtentInterface {
     // soon as this returns: keep copies of entries that are needed later.
     DiskLibError (*DoRWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                           DiskLinkCompletionRecord* record, uint32_t flags);
+
+    // Reads or writes on the calling thread when that takes a single transfer. The vector is in
+    // sectors of the link, and all of it lies in the extent.
+    ExtentDirect (*Direct)(Extent* extent, const IOVector* vector);
 
     DiskLibError (*IsCreateParamValid)(const DiskLibExtentCreateParam* param);
     // Adds the sectors that the new extent needs; `supported`: the volume can hold such a file.

@@ -60,16 +60,32 @@ private:
     uint64_t left;
 };
 
+void CryptSectors(bool encrypt, const CryptoSectorCipherCtx* cipher, uint64_t first, uint64_t count,
+                  const void* input, void* output) {
+    VERIFY(CryptoSector_CryptMany(encrypt, cipher, first, count, input, output) ==
+           CRYPTO_ERROR_SUCCESS);
+}
+
 Owned<uint8_t> AlignedBuffer(size_t size) {
     void* buffer = nullptr;
     VERIFY(posix_memalign(&buffer, bufferAlignment, size) == 0);
     return Owned<uint8_t>(static_cast<uint8_t*>(buffer));
 }
 
+// Where the data is: behind a handle, or at once in a plain file.
+struct Target {
+    ObjHandle handle;
+    ObjLibObject* file = nullptr;
+
+    ObjLibError Queue(const ObjIORequest& io) const {
+        return file != nullptr ? ObjLibPlainTransfer(file, &io) : ObjLib_Queue(handle, &io);
+    }
+};
+
 // A request and the encrypted form of its data, which fills whole sectors.
 struct Request {
     CryptoSectorCipherCtx* cipher;
-    ObjHandle handle;
+    Target target;
     const struct iovec* entries;
     uint64_t offset;
     uint64_t length;
@@ -84,9 +100,7 @@ struct Request {
     }
 
     void Crypt(bool encrypt, uint64_t index, const void* input, void* output) const {
-        const CryptoError error =
-            CryptoSector_Crypt(encrypt, cipher, firstSector + index, input, output);
-        VERIFY(error == CRYPTO_ERROR_SUCCESS);
+        CryptSectors(encrypt, cipher, firstSector + index, 1, input, output);
     }
 
     void EncryptWholeSectors() const {
@@ -130,7 +144,7 @@ struct Request {
         const struct iovec entry = {Sector(first), bytes};
         const ObjIORequest io = {&entry, 1, write,      offset + first * cryptoSectorSize,
                                  bytes,  0, completion, clientData};
-        return ObjLib_Queue(handle, &io);
+        return target.Queue(io);
     }
     ObjLibError QueueAll(bool write, ObjCompletionFn completion, void* clientData) const {
         return Queue(write, 0, bufferLength, completion, clientData);
@@ -141,6 +155,59 @@ struct Request {
 };
 
 // --- On the calling thread
+
+bool IsInWholeSectors(const struct iovec* entries, uint32_t count, uint64_t length) {
+    uint64_t sum = 0;
+    for (uint32_t i = 0; i < count; i++) {
+        if (entries[i].iov_len % cryptoSectorSize != 0) {
+            return false;
+        }
+        sum += entries[i].iov_len;
+    }
+    return sum == length;
+}
+
+// Into the caller's buffers, which are decrypted there.
+ObjLibError ReadInPlace(CryptoSectorCipherCtx* cipher, const Target& target,
+                        const struct iovec* entries, uint32_t count, uint64_t offset,
+                        uint64_t length, uint64_t sector) {
+    const ObjIORequest io = {
+        .entries = entries, .count = count, .offset = offset, .length = length};
+    const ObjLibError error = target.Queue(io);
+    for (uint32_t i = 0; i < count && error == OBJLIB_SUCCESS; i++) {
+        const uint64_t sectors = entries[i].iov_len / cryptoSectorSize;
+        CryptSectors(false, cipher, sector, sectors, entries[i].iov_base, entries[i].iov_base);
+        sector += sectors;
+    }
+    return error;
+}
+
+// Through a buffer that stays in the processor's cache.
+ObjLibError WriteInPieces(CryptoSectorCipherCtx* cipher, const Target& target,
+                          const struct iovec* entries, uint32_t count, uint64_t offset,
+                          uint64_t sector) {
+    constexpr uint64_t pieceSize = 128 << 10;
+    thread_local const Owned<uint8_t> buffer = AlignedBuffer(pieceSize);
+    for (uint32_t i = 0; i < count; i++) {
+        for (uint64_t done = 0; done < entries[i].iov_len;) {
+            const uint64_t length = std::min(entries[i].iov_len - done, pieceSize);
+            const uint64_t sectors = length / cryptoSectorSize;
+            CryptSectors(true, cipher, sector, sectors,
+                         static_cast<const char*>(entries[i].iov_base) + done, buffer.get());
+            const struct iovec entry = {buffer.get(), length};
+            const ObjIORequest io = {
+                .entries = &entry, .count = 1, .write = 1, .offset = offset, .length = length};
+            const ObjLibError error = target.Queue(io);
+            if (error != OBJLIB_SUCCESS) {
+                return error;
+            }
+            done += length;
+            offset += length;
+            sector += sectors;
+        }
+    }
+    return OBJLIB_SUCCESS;
+}
 
 ObjLibError ReadNow(const Request& request) {
     const ObjLibError error = request.QueueAll(false, nullptr, nullptr);
@@ -237,7 +304,35 @@ bool HoldsLength(const struct iovec* entries, uint32_t count, uint64_t length) {
     return length == 0;
 }
 
+ObjLibError RunNow(CryptoSectorCipherCtx* cipher, const Target& target, const struct iovec* entries,
+                   uint32_t count, bool write, uint64_t offset, uint64_t length,
+                   uint64_t firstSector) {
+    if (IsInWholeSectors(entries, count, length)) {
+        const ObjLibError error =
+            write ? WriteInPieces(cipher, target, entries, count, offset, firstSector)
+                  : ReadInPlace(cipher, target, entries, count, offset, length, firstSector);
+        if (write || error == OBJLIB_SUCCESS) {
+            return error;
+        }  // the caller's buffers may not be what the file needs
+    }
+    const Request request = {cipher, target, entries, offset, length, firstSector};
+    return write ? WriteNow(request) : ReadNow(request);
+}
+
 }  // namespace
+
+ObjLibError CryptoSectorTransfer(CryptoSectorCipherCtx* cipher, ObjLibObject* file,
+                                 const struct iovec* entries, uint32_t count, bool write,
+                                 uint64_t offset, uint64_t length, uint64_t firstSector) {
+    if (cipher == nullptr) {
+        const ObjIORequest io = {
+            .entries = entries, .count = count, .write = write, .offset = offset, .length = length};
+        return ObjLibPlainTransfer(file, &io);
+    }
+    return HoldsLength(entries, count, length)
+               ? RunNow(cipher, {0, file}, entries, count, write, offset, length, firstSector)
+               : OBJLIB_INVALID;
+}
 
 ObjLibError CryptoSectorCipherCtxRWv(CryptoSectorCipherCtx* cipher, ObjHandle handle,
                                      const struct iovec* entries, uint32_t count, bool write,
@@ -251,13 +346,12 @@ ObjLibError CryptoSectorCipherCtxRWv(CryptoSectorCipherCtx* cipher, ObjHandle ha
         return OBJLIB_INVALID;
     }
     if (completion == nullptr) {
-        const Request request = {cipher, handle, entries, offset, length, firstSector};
-        return write ? WriteNow(request) : ReadNow(request);
+        return RunNow(cipher, {handle}, entries, count, write, offset, length, firstSector);
     }
     std::vector<struct iovec> copy(entries, entries + count);
     const struct iovec* own = copy.data();
     Start(new QueuedRequest{std::move(copy),
-                            {cipher, handle, own, offset, length, firstSector},
+                            {cipher, {handle}, own, offset, length, firstSector},
                             completion,
                             clientData},
           write);

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "object/objLib.h"
+#include "object/plainFileInt.h"
 #include "platform/cryptoSector.h"
 
 extern "C" {
@@ -18,4 +19,8 @@ ObjLibError CryptoSectorCipherCtxRWv(CryptoSectorCipherCtx* cipher, ObjHandle ha
                                      const struct iovec* entries, uint32_t count, bool write,
                                      uint64_t offset, uint64_t length, ObjCompletionFn completion,
                                      void* clientData, uint64_t firstSector);
+// The same on the calling thread, for what ObjLibPlainFile finds.
+ObjLibError CryptoSectorTransfer(CryptoSectorCipherCtx* cipher, ObjLibObject* file,
+                                 const struct iovec* entries, uint32_t count, bool write,
+                                 uint64_t offset, uint64_t length, uint64_t firstSector);
 }

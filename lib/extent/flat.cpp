@@ -15,7 +15,7 @@
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
-#include "extent/cryptoSectorIOInt.h"
+#include "extent/extentFileInt.h"
 #include "extent/extentInterfacesInt.h"
 #include "extent/flatInt.h"
 #include "io/aioMgr.h"
@@ -28,9 +28,7 @@ namespace {
 constexpr char escapeCharacter = '|';
 constexpr uint64_t largestFile = INT64_MAX;
 
-struct FlatExtent : Extent {
-    ObjHandle handle;   // 0: opened without I/O
-    bool asynchronous;  // the handle's requests may be done by others
+struct FlatExtent : Extent, ExtentFile {
     CryptoSectorCipherCtx* cipher;
     std::string path;
     std::string directory;  // of the descriptor
@@ -204,8 +202,7 @@ DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* 
     if (!DiskLibOk(error)) {
         return error;
     }
-    extent->asynchronous = true;
-    ObjLib_IsHandleAsync(extent->handle, &extent->asynchronous);
+    extent->Opened();
     *result = extent.release();
     return DISKLIB_SUCCESS;
 }
@@ -225,31 +222,32 @@ DiskLibError Close(Extent* base) {
 
 // --- Reading and writing
 
+uint64_t OffsetOf(const FlatExtent* extent, uint64_t sector) {
+    return (extent->offset + sector) * DISKLIB_SECTOR_SIZE;
+}
+
 DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
                    DiskLinkCompletionRecord* record, uint32_t) {
     const FlatExtent* extent = Flat(base);
-    if (!piece->read && piece->entries[0].iov_base == reinterpret_cast<void*>(iovNoData)) {
+    if (!IOV_HasData(piece)) {
         DiskLibPointAtZeros(piece);
     }
-    const uint64_t bytes = piece->numBytes;
-    const uint64_t offset = (extent->offset + piece->startSector) * DISKLIB_SECTOR_SIZE;
     // The cipher goes by the sector of the disk, so that the data may lie anywhere in the file.
-    const uint64_t cipherSector = extent->params.startSector + piece->startSector;
-    if (!extent->asynchronous) {
-        const ObjLibError error = CryptoSectorCipherCtxRWv(
-            extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read, offset,
-            bytes, nullptr, nullptr, cipherSector);
-        DiskLinkCompletionRecordUpdate(record, bytes, DiskLib_MakeErrorFromObj(error));
-        return DISKLIB_ASYNC;
-    }
-    auto* param = DiskLinkAllocSafeQueueParam(record, bytes);
-    const ObjLibError error = CryptoSectorCipherCtxRWv(
-        extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read, offset,
-        bytes, DiskLinkSafeQueueDone, param, cipherSector);
-    if (error != OBJLIB_QUEUED) {
-        DiskLinkSafeQueueDone(param, 0, error == OBJLIB_SUCCESS ? bytes : 0, error);
-    }
+    ExtentServe(*extent, extent->cipher, extent->params.startSector + piece->startSector, piece,
+                OffsetOf(extent, piece->startSector), record);
     return DISKLIB_ASYNC;
+}
+
+ExtentDirect Direct(Extent* base, const IOVector* vector) {
+    const FlatExtent* extent = Flat(base);
+    if (extent->plain == nullptr || !IOV_HasData(vector)) {
+        return ExtentDirect::No;
+    }
+    const ObjLibError error = CryptoSectorTransfer(
+        extent->cipher, extent->plain, vector->entries, vector->numEntries, !vector->read,
+        OffsetOf(extent, vector->startSector - extent->params.startSector), vector->numBytes,
+        vector->startSector);
+    return error == OBJLIB_SUCCESS ? ExtentDirect::Done : ExtentDirect::No;
 }
 
 DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
@@ -382,6 +380,7 @@ const ExtentInterface flatExtentInterface = {
     .Close = Close,
     .RWv = RWv,
     .DoRWv = DoRWv,
+    .Direct = Direct,
     .IsCreateParamValid = IsCreateParamValid,
     .CreateSpaceRequired = CreateSpaceRequired,
     .Create = FlatCommonExtentCreate,

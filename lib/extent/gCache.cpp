@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "base/hashTable.h"
 #include "base/util.h"
@@ -30,6 +31,8 @@ void FreeEntry(void* value) {
     free(entry);
 }
 
+constexpr uint64_t largestAlignment = 4096;
+
 // About half as many as there are entries, a power of two like every size of a hash table.
 uint32_t NumBuckets(uint32_t maxEntries) {
     constexpr uint32_t minimum = 64;
@@ -45,6 +48,8 @@ struct GCache {
     HashTable* entries;
     Entry* oldest;
     uint32_t numEntries;
+    GCacheOwner owner;
+    void* spare;  // a block that was dropped last
 
     Entry* Find(uint32_t key) const {
         void* entry = nullptr;
@@ -89,12 +94,19 @@ struct GCache {
     }
 
     void Drop(Entry* entry) {
+        if (owner.dropping != nullptr) {
+            owner.dropping(owner.data, entry->key);
+        }
         Unlink(entry);
         numEntries--;
+        if (spare == nullptr) {
+            std::swap(spare, entry->data);
+        }
         HashTable_Delete(entries, KeyOf(entry->key));
     }
 
     void Trim() {
+        uint32_t chances = numEntries;  // for blocks that were used past the cache
         while (numEntries > maxEntries) {
             Log_Level(logEverything,
                       "DISKLIB-GCACHE : GCache 0x%p: lruLen is %u, which is > maxCacheEntries %u. "
@@ -106,6 +118,11 @@ struct GCache {
                           "%u, because refCount is still positive (%u).\n",
                           this, oldest, oldest->data, oldest->key, oldest->refCount);
                 return;
+            }
+            if (chances > 0 && owner.wasUsed != nullptr && owner.wasUsed(owner.data, oldest->key)) {
+                chances--;
+                Touch(oldest);
+                continue;
             }
             Log_Level(logEverything,
                       "DISKLIB-GCACHE : GCache 0x%p: Evicting unreffed cache entry 0x%p (0x%p), "
@@ -130,15 +147,24 @@ void GCache_Exit(GCache* cache) {
     Log_Level(logDetail, "DISKLIB-GCACHE : GCache 0x%p: Exit. Number of evictions was %u\n", cache,
               cache->numEvictions);
     HashTable_Free(cache->entries);
+    free(cache->spare);
     free(cache);
 }
 
+void GCache_SetOwner(GCache* cache, const GCacheOwner* owner) {
+    cache->owner = *owner;
+}
+
 void* GCache_AddEntry(GCache* cache, uint32_t key) {
-    constexpr size_t alignment = 4096;
     auto* entry = static_cast<Entry*>(UtilSafeCalloc0(1, sizeof(Entry)));
     entry->key = key;
     entry->refCount = 1;
-    VERIFY(posix_memalign(&entry->data, alignment, cache->entrySize) == 0);
+    std::swap(entry->data, cache->spare);
+    if (entry->data == nullptr) {
+        const uint64_t alignment =
+            std::min(std::bit_ceil(std::max(cache->entrySize, sizeof(void*))), largestAlignment);
+        VERIFY(posix_memalign(&entry->data, alignment, cache->entrySize) == 0);
+    }
     memset(entry->data, 0, cache->entrySize);
     VERIFY(HashTable_Insert(cache->entries, KeyOf(key), entry));
     cache->Link(entry);

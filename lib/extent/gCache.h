@@ -1,7 +1,7 @@
 // A cache of blocks of one size, found by number. Blocks that are in use are pinned; beyond its
 // limit the cache drops the one that was used longest ago, unless that one is pinned.
 //
-// Callers serialise their calls. Blocks start at multiples of 4096.
+// Callers serialise their calls. Blocks start at multiples of their size, or of 4096.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +13,20 @@ struct GCacheConfig {
     uint64_t entrySize;  // in bytes
 };
 
+// What the cache tells its owner.
+struct GCacheOwner {
+    // Before a block is used for something else or freed.
+    void (*dropping)(void* data, uint32_t key);
+    // Whether a block was used, past the cache, since the last such question.
+    bool (*wasUsed)(void* data, uint32_t key);
+    void* data;
+};
+
 extern "C" {
 
 GCache* GCache_Init(const GCacheConfig* config);
 void GCache_Exit(GCache* cache);  // frees every block
+void GCache_SetOwner(GCache* cache, const GCacheOwner* owner);
 
 // A new block of zeros, pinned once. The key must not be in the cache.
 void* GCache_AddEntry(GCache* cache, uint32_t key);

@@ -5,11 +5,45 @@
 #include "extent/gCache.h"
 #include "extent/gtCacheInt.h"
 
+namespace {
+
+void Withdraw(GTCache* cache, uint32_t gdIndex) {
+    if (cache->published[gdIndex].table.exchange(nullptr) != nullptr) {
+        for (GTCache::ReaderSlot& slot : cache->readers) {
+            slot.Take();
+            slot.Leave();
+        }
+    }
+}
+
+// The option is for disks of up to so many tables, 16 GiB as a rule; larger ones get more.
+uint32_t MaxEntries(uint64_t numTables, uint32_t tableBytes) {
+    constexpr uint64_t minimum = 4;
+    constexpr uint64_t usualTables = 512;
+    constexpr uint64_t largestFactor = 16;
+    const uint64_t usual = uint64_t{diskLibMiscOptions.gtCacheSizeKB} * 1024 / tableBytes;
+    const uint64_t factor = std::clamp<uint64_t>(numTables / usualTables, 1, largestFactor);
+    return static_cast<uint32_t>(std::max(minimum, usual * factor));
+}
+
+}  // namespace
+
+GTCacheReader::GTCacheReader(GTCache* cache, uint32_t gdIndex) : mSlot(cache->readers.Own()) {
+    mSlot.Take();
+    GTCache::Published& published = cache->published[gdIndex];
+    mTable = published.table.load(std::memory_order_acquire);
+    if (!published.wasUsed.load(std::memory_order_relaxed)) {
+        published.wasUsed.store(true, std::memory_order_relaxed);
+    }
+}
+
+GTCacheReader::~GTCacheReader() {
+    mSlot.Leave();
+}
+
 DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cache) {
-    constexpr uint32_t minimum = 4;
-    const uint64_t cacheBytes = uint64_t{diskLibMiscOptions.gtCacheSizeKB} * 1024;
     const GCacheConfig config = {
-        .maxEntries = std::max(minimum, static_cast<uint32_t>(cacheBytes / tableBytes)),
+        .maxEntries = MaxEntries(numTables, tableBytes),
         .entrySize = tableBytes,
     };
     *cache = new GTCache{
@@ -17,7 +51,19 @@ DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cach
         .numTables = numTables,
         .valid = BitVector_SafeAlloc(numTables),
         .requests = {},
+        .published = std::make_unique<GTCache::Published[]>(numTables),
+        .readers = {},
     };
+    const GCacheOwner owner = {
+        .dropping = [](void* data,
+                       uint32_t gdIndex) { Withdraw(static_cast<GTCache*>(data), gdIndex); },
+        .wasUsed =
+            [](void* data, uint32_t gdIndex) {
+                return static_cast<GTCache*>(data)->published[gdIndex].wasUsed.exchange(false);
+            },
+        .data = *cache,
+    };
+    GCache_SetOwner((*cache)->tables, &owner);
     return DISKLIB_SUCCESS;
 }
 
@@ -64,14 +110,18 @@ bool GTCacheIsValid(const GTCache* cache, uint32_t gdIndex) {
 
 void GTCacheSetValid(GTCache* cache, uint32_t gdIndex) {
     BitVector_SetBit(cache->valid, gdIndex, true);
+    cache->published[gdIndex].table.store(GTCacheGetPtrToGT(cache, gdIndex),
+                                          std::memory_order_release);
 }
 
 void GTCacheSetInvalid(GTCache* cache, uint32_t gdIndex) {
     BitVector_SetBit(cache->valid, gdIndex, false);
+    Withdraw(cache, gdIndex);
 }
 
 void GTCacheSetGTE(GTCache* cache, uint32_t gdIndex, uint32_t gtIndex, uint32_t value) {
-    GTCacheGetPtrToGT(cache, gdIndex)[gtIndex] = value;
+    std::atomic_ref(GTCacheGetPtrToGT(cache, gdIndex)[gtIndex])
+        .store(value, std::memory_order_relaxed);
 }
 
 void GTCacheNotifyRequest(GTCache* cache, uint32_t gdIndex, GTCacheNotifyFn callback,

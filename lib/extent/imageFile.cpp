@@ -73,7 +73,7 @@ DiskLibError ImageOpenFile(ImageExtent* extent, const ExtentInterface* interface
     if (error != OBJLIB_SUCCESS) {
         return ImageRefuse(extent, DiskLib_MakeErrorFromObj(error), "ObjLib_Open failed");
     }
-    ObjLib_IsHandleAsync(extent->handle, &extent->asynchronous);
+    extent->Opened();
     return DISKLIB_SUCCESS;
 }
 
@@ -162,31 +162,14 @@ uint64_t ImageCountBits(const uint8_t* bitmap, uint64_t first, uint64_t end, boo
 }
 
 void ImageGiveData(IOVector* piece) {
-    if (!piece->read && piece->entries[0].iov_base == reinterpret_cast<void*>(iovNoData)) {
+    if (!IOV_HasData(piece)) {
         DiskLibPointAtZeros(piece);
     }
 }
 
 void ImageQueue(const ImageExtent* extent, const IOVector* piece, uint64_t offset,
                 DiskLinkCompletionRecord* record) {
-    ObjIORequest request = {};
-    request.entries = piece->entries;
-    request.count = piece->numEntries;
-    request.write = !piece->read;
-    request.offset = offset;
-    request.length = piece->numBytes;
-    if (!extent->asynchronous) {
-        const ObjLibError error = ObjLib_Queue(extent->handle, &request);
-        DiskLinkCompletionRecordUpdate(record, piece->numBytes, DiskLib_MakeErrorFromObj(error));
-        return;
-    }
-    auto* param = DiskLinkAllocSafeQueueParam(record, piece->numBytes);
-    request.completion = DiskLinkSafeQueueDone;
-    request.clientData = param;
-    const ObjLibError error = ObjLib_Queue(extent->handle, &request);
-    if (error != OBJLIB_QUEUED) {
-        DiskLinkSafeQueueDone(param, 0, error == OBJLIB_SUCCESS ? request.length : 0, error);
-    }
+    ExtentServe(*extent, nullptr, 0, piece, offset, record);
 }
 
 DiskLibError ImageTransfer(ObjHandle handle, bool write, uint64_t offset, void* data,

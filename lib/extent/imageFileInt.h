@@ -11,17 +11,15 @@
 #include "base/owned.h"
 #include "disk/diskLinkInt.h"
 #include "disk/extentInt.h"
+#include "extent/extentFileInt.h"
 #include "io/fileIO.h"
-#include "object/objLib.h"
 
-struct ImageExtent : Extent {
+struct ImageExtent : Extent, ExtentFile {
     virtual ~ImageExtent() = default;
 
     const char* component = nullptr;  // begins its log lines
     std::string path;
     std::string directory;  // of the descriptor
-    ObjHandle handle = 0;
-    bool asynchronous = true;  // the handle's requests may be done by others
 };
 
 inline ImageExtent* ImageOf(Extent* extent) {

@@ -250,6 +250,7 @@ const ExtentInterface sparseExtentInterface = {
     .Close = SparseExtentClose,
     .RWv = SparseExtentRWv,
     .DoRWv = SparseExtentDoRWv,
+    .Direct = SparseExtentDirect,
     .IsCreateParamValid = SparseExtentIsCreateParamValid,
     .CreateSpaceRequired = SparseExtentCreateSpaceRequired,
     .Create = SparseExtentCreate,

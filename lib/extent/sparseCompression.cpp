@@ -252,25 +252,19 @@ void DiskLibPrepareCompressedWrite(const SparseCompressor* compressor,
                                  nullptr};
 }
 
-void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, ObjHandle handle, uint64_t sector,
-                                  ObjCompletionFn completion, void* clientData) {
+void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, const ExtentFile& file, bool awaited,
+                                  uint64_t sector, ObjCompletionFn completion, void* clientData) {
     token->completion = completion;
     token->clientData = clientData;
     const struct iovec entry = {token->buffer.get(), token->length};
-    const ObjIORequest request = {
+    const ExtentIO io = {
         .entries = &entry,
         .count = 1,
-        .write = 1,
+        .write = true,
         .offset = sector * sectorSize,
-        .length = token->length,
-        .completion = WriteDone,
-        .clientData = token,
+        .bytes = token->length,
     };
-    const uint64_t length = token->length;
-    const ObjLibError error = ObjLib_Queue(handle, &request);
-    if (error != OBJLIB_QUEUED) {
-        WriteDone(token, 0, length, error);
-    }
+    ExtentQueue(file, io, awaited, WriteDone, token);
 }
 
 DiskLibCmpToken* DiskLibCopyCmpToken(const DiskLibCmpToken* token) {
@@ -300,17 +294,11 @@ void DiskLibCompressedRead(const SparseCompressedRead* request) {
         .length = length,
     };
     const struct iovec entry = {read->buffer.get(), length};
-    const ObjIORequest io = {
+    const ExtentIO io = {
         .entries = &entry,
         .count = 1,
-        .write = 0,
         .offset = request->sector * sectorSize,
-        .length = length,
-        .completion = ReadDone,
-        .clientData = read,
+        .bytes = length,
     };
-    const ObjLibError error = ObjLib_Queue(request->handle, &io);
-    if (error != OBJLIB_QUEUED) {
-        ReadDone(read, 0, length, error);
-    }
+    ExtentQueue(*request->file, io, request->awaited, ReadDone, read);
 }

@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "object/objLib.h"
+#include "extent/extentFileInt.h"
 
 struct CryptoSectorCipherCtx;
 
@@ -38,15 +38,16 @@ void DiskLibPrepareCompressedWrite(const SparseCompressor* compressor,
                                    DiskLibCmpToken** token);
 // Takes the token. The completion always follows, with the length of the plain grain when all was
 // written.
-void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, ObjHandle handle, uint64_t sector,
-                                  ObjCompletionFn completion, void* clientData);
+void DiskLibCommitCompressedWrite(DiskLibCmpToken* token, const ExtentFile& file, bool awaited,
+                                  uint64_t sector, ObjCompletionFn completion, void* clientData);
 DiskLibCmpToken* DiskLibCopyCmpToken(const DiskLibCmpToken* token);  // before it is taken
 void DiskLibFreeCmpToken(DiskLibCmpToken* token);
 
 struct SparseCompressedRead {
     const SparseCompressor* compressor;
     const CryptoSectorCipherCtx* cipher;
-    ObjHandle handle;
+    const ExtentFile* file;
+    bool awaited;                 // as ExtentQueue takes it
     const struct iovec* entries;  // copied; the buffers must live until the completion
     uint32_t count;
     uint64_t sector;

@@ -157,7 +157,8 @@ private:
         }
         std::atomic<DiskLibError> result = DISKLIB_ASYNC;
         DiskLinkCompletionRecord record;
-        DiskLinkCompletionRecordInit(&record, numSectors * sectorSize, DiskLibAsyncDone, &result);
+        DiskLinkCompletionRecordInit(&record, numSectors * sectorSize, DiskLibAsyncDone, &result,
+                                     true);
         SparseExtentDoRWv(extent, nullptr, nullptr, &piece, &record, 0);
         while (result.load(std::memory_order_acquire) == DISKLIB_ASYNC) {
             SparseExtentAwaitChange(extent);
@@ -346,14 +347,15 @@ private:
     // Puts the copy's file into the record that everybody knows, and the old one into the copy's.
     void TakeOver() {
         const std::scoped_lock locks(mSource->lock, mCopy->lock);
-        std::swap(mSource->handle, mCopy->handle);
+        std::swap<ExtentFile>(*mSource, *mCopy);
         std::swap(mSource->compressor, mCopy->compressor);
         std::swap(mSource->layout, mCopy->layout);
         std::swap(mSource->header, mCopy->header);
         std::swap(mSource->legacy, mCopy->legacy);
         std::swap(mSource->headerDirty, mCopy->headerDirty);
         std::swap(mSource->fileSize, mCopy->fileSize);
-        std::swap(mSource->endOfFile, mCopy->endOfFile);
+        mSource->endOfFile = mCopy->endOfFile.exchange(mSource->endOfFile);
+        std::swap(mSource->touchedEnd, mCopy->touchedEnd);
         std::swap(mSource->syncedEnd, mCopy->syncedEnd);
         std::swap(mSource->markerDue, mCopy->markerDue);
         std::swap(mSource->cutDue, mCopy->cutDue);

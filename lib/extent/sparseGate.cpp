@@ -11,9 +11,13 @@ bool Admits(const SparseExtent* extent, bool write) {
 }
 
 // Whether only those who wait outside are left. The lock is held.
-bool IsQuiet(const SparseExtent* extent) {
-    return extent->visitors == 0 && extent->parked == extent->outside.size() &&
-           extent->busy.empty() && BitVector_IsZero(extent->tables.writing) &&
+bool IsQuiet(SparseExtent* extent) {
+    uint32_t visitors = 0;
+    for (const SparseVisitors& slot : extent->visitors) {
+        visitors += slot.count;
+    }
+    return visitors == 0 && extent->parked == extent->outside.size() && extent->busy.empty() &&
+           BitVector_IsZero(extent->tables.writing) &&
            BitVector_IsZero(extent->redundantTables.writing);
 }
 
@@ -32,16 +36,17 @@ void WaitUntilQuiet(SparseExtent* extent) {
 
 bool SparseExtentEnter(SparseExtent* extent, bool write) {
     // In this order: whoever shuts the gate looks at the visitors after that.
-    extent->visitors++;
+    std::atomic<uint32_t>& count = extent->visitors.Own().count;
+    count++;
     if (Admits(extent, write)) {
         return true;
     }
-    extent->visitors--;
+    count--;
     return false;
 }
 
 void SparseExtentLeave(SparseExtent* extent) {
-    extent->visitors--;
+    extent->visitors.Own().count--;
 }
 
 void SparseExtentWaitOutside(SparseExtent* extent, bool write, std::function<void()> request) {

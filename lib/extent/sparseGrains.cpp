@@ -45,14 +45,15 @@ ExtentRun KindOf(uint32_t entry) {
                                       : EXTENT_RUN_HELD;
 }
 
-SparseRun Measure(const SparseExtent* extent, const uint32_t* table, const IOVector* piece) {
+SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
+                  uint64_t numSectors) {
     const SparseLayout& layout = extent->layout;
-    const uint32_t first = SparseUtil_GetGTIndex(piece->startSector, &layout);
-    const uint32_t entry = table[first];
+    const uint32_t first = SparseUtil_GetGTIndex(startSector, &layout);
+    const uint32_t entry = GTCacheEntry(table, first);
     SparseRun run = {
         .kind = KindOf(entry),
         .entry = entry,
-        .numSectors = layout.grainSize - (piece->startSector & (layout.grainSize - 1)),
+        .numSectors = layout.grainSize - (startSector & (layout.grainSize - 1)),
         .numGrains = 1,
         .split = false,
     };
@@ -62,8 +63,8 @@ SparseRun Measure(const SparseExtent* extent, const uint32_t* table, const IOVec
             ? 1
             : std::min(diskLibMiscOptions.maxMergedGrains, layout.numGTEsPerGT - first);
     const uint64_t step = run.kind == EXTENT_RUN_HELD ? layout.grainSize : 0;
-    while (run.numSectors < piece->numSectors && run.numGrains < maxGrains) {
-        const uint32_t next = table[first + run.numGrains];
+    while (run.numSectors < numSectors && run.numGrains < maxGrains) {
+        const uint32_t next = GTCacheEntry(table, first + run.numGrains);
         if (next != entry + run.numGrains * step) {
             run.split = run.kind == EXTENT_RUN_HELD && KindOf(next) == EXTENT_RUN_HELD;
             break;
@@ -71,7 +72,7 @@ SparseRun Measure(const SparseExtent* extent, const uint32_t* table, const IOVec
         run.numGrains++;
         run.numSectors += layout.grainSize;
     }
-    run.numSectors = std::min(run.numSectors, piece->numSectors);
+    run.numSectors = std::min(run.numSectors, numSectors);
     return run;
 }
 
@@ -117,19 +118,13 @@ void WaitForTable(const std::shared_ptr<SparseExtent>& extent, uint32_t gdIndex,
     Log_Level(logEverything, "DISKLIB-SPARSE: \"%s\" : loading GT #%d located at offset %lu\n",
               extent->path.c_str(), gdIndex, sector);
     auto* read = new TableRead{extent, gdIndex};
-    const ObjIORequest io = {
+    const ExtentIO io = {
         .entries = &entry,
         .count = 1,
-        .write = 0,
         .offset = sector * sparseSectorSize,
-        .length = bytes,
-        .completion = TableReadDone,
-        .clientData = read,
+        .bytes = bytes,
     };
-    const ObjLibError error = ObjLib_Queue(extent->handle, &io);
-    if (error != OBJLIB_QUEUED) {
-        TableReadDone(read, 0, bytes, error);
-    }
+    ExtentQueue(*extent, io, request.record->awaited, TableReadDone, read);
 }
 
 // --- Runs
@@ -140,23 +135,15 @@ bool IsInPlace(const SparseExtent* extent, const SparseRun& run, uint64_t sector
            run.numSectors <= extent->endOfFile - sector;
 }
 
-uint64_t PlaceOf(const SparseExtent* extent, const IOVector* piece, const SparseRun& run) {
-    return run.entry + (piece->startSector & (extent->layout.grainSize - 1));
+uint64_t PlaceOf(const SparseExtent* extent, uint64_t startSector, const SparseRun& run) {
+    return run.entry + (startSector & (extent->layout.grainSize - 1));
 }
 
 // Reads or writes grains in their place. The piece stays the caller's.
 void Transfer(const SparseExtent* extent, const IOVector* piece, uint64_t sector,
               DiskLinkCompletionRecord* record) {
-    DiskLinkCompletionRecord::QueueParam* share =
-        DiskLinkAllocSafeQueueParam(record, piece->numBytes);
-    const uint64_t bytes = piece->numBytes;
-    const ObjLibError error = CryptoSectorCipherCtxRWv(
-        extent->cipher, extent->handle, piece->entries, piece->numEntries, !piece->read,
-        sector * sparseSectorSize, bytes, DiskLinkSafeQueueDone, share,
-        extent->params.startSector + piece->startSector);
-    if (error != OBJLIB_QUEUED) {
-        DiskLinkSafeQueueDone(share, 0, bytes, error);
-    }
+    ExtentServe(*extent, extent->cipher, extent->params.startSector + piece->startSector, piece,
+                sector * sparseSectorSize, record);
 }
 
 SparseBusySpan* FindBusy(SparseExtent* extent, const IOVector* piece) {
@@ -168,12 +155,6 @@ SparseBusySpan* FindBusy(SparseExtent* extent, const IOVector* piece) {
         }
     }
     return nullptr;
-}
-
-// A request to write zeros may come without any.
-bool HasData(const IOVector* piece) {
-    return piece->entries[0].iov_len != 0 ||
-           reinterpret_cast<uintptr_t>(piece->entries[0].iov_base) != iovNoData;
 }
 
 // Hands a piece back to the link run by run.
@@ -194,17 +175,17 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
         }
         SparseRun run = {.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd};
         if (GDCacheGTExists(extent->gd, gdIndex)) {
-            const uint32_t* table = GTCacheFindGT(extent->gt, gdIndex);
+            uint32_t* table = GTCacheFindGT(extent->gt, gdIndex);
             if (table == nullptr) {
                 WaitForTable(extent, gdIndex, request, Take(&piece, toTableEnd), Route, lock);
                 continue;
             }
-            run = Measure(extent.get(), table, piece);
+            run = Measure(extent.get(), table, piece->startSector, piece->numSectors);
         }
         // A copy wants to see what is held too; else there is no need to ask the link.
         const bool direct = run.kind == EXTENT_RUN_HELD && request.copy == nullptr;
-        const uint64_t sector = PlaceOf(extent.get(), piece, run);
-        const bool simple = direct && extent->compressor == nullptr && HasData(piece) &&
+        const uint64_t sector = PlaceOf(extent.get(), piece->startSector, run);
+        const bool simple = direct && extent->compressor == nullptr && IOV_HasData(piece) &&
                             IsInPlace(extent.get(), run, sector);
         lock.unlock();
         if (run.split) {
@@ -244,7 +225,7 @@ void SparseFinishPiece(const SparseRequest& request, IOVector* piece, DiskLibErr
 void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
                    IOVector* piece) {
     const SparseLayout& layout = extent->layout;
-    if (!piece->read && !HasData(piece)) {
+    if (!piece->read && !IOV_HasData(piece)) {
         piece = SparseAddZeros(piece);
     }
     while (piece != nullptr) {
@@ -264,7 +245,7 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequ
                 continue;
             }
         }
-        const uint32_t* table = nullptr;
+        uint32_t* table = nullptr;
         if (GDCacheGTExists(extent->gd, gdIndex)) {
             table = GTCacheFindGT(extent->gt, gdIndex);
             if (table == nullptr) {
@@ -273,9 +254,9 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequ
                 continue;
             }
         }
-        const SparseRun run = table == nullptr
-                                  ? SparseRun{.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd}
-                                  : Measure(extent.get(), table, piece);
+        const SparseRun run =
+            table == nullptr ? SparseRun{.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd}
+                             : Measure(extent.get(), table, piece->startSector, piece->numSectors);
         IOVector* part = Take(&piece, run.numSectors);
         if (SparseBusySpan* busy = FindBusy(extent.get(), part)) {
             Log_Level(logEverything, "DISKLIB-SPARSE:### adding a waiter for grains at: %lu %lu\n",
@@ -293,11 +274,11 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequ
             lock.unlock();
             SparseReadCompressed(extent.get(), run.entry, endOfFile, part->startSector,
                                  part->entries, part->numEntries, part->numBytes, nullptr,
-                                 DiskLinkSafeQueueDone,
+                                 request.record->awaited, DiskLinkSafeQueueDone,
                                  DiskLinkAllocSafeQueueParam(request.record, part->numBytes));
             IOV_Free(part);
         } else {
-            const uint64_t sector = PlaceOf(extent.get(), part, run);
+            const uint64_t sector = PlaceOf(extent.get(), part->startSector, run);
             const bool valid = IsInPlace(extent.get(), run, sector);
             lock.unlock();
             if (valid) {
@@ -312,6 +293,7 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequ
         }
     }
 }
+
 void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
                        IOVector* piece) {
     const bool write = !piece->read;
@@ -322,6 +304,40 @@ void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const Sparse
         SparseExtentWaitOutside(extent.get(), write,
                                 [=] { SparseExtentRoute(extent, request, piece); });
     }
+}
+
+ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector) {
+    SparseExtent* extent = SparseOf(base);
+    if (extent->compressor != nullptr || extent->plain == nullptr || !IOV_HasData(vector) ||
+        !SparseExtentEnter(extent, !vector->read)) {
+        return ExtentDirect::No;
+    }
+    const uint64_t startSector = vector->startSector - extent->params.startSector;
+    const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
+    SparseRun run = {};
+    if (extent->gt != nullptr && gdIndex < extent->layout.numGDEs) {
+        const GTCacheReader reader(extent->gt, gdIndex);
+        if (reader.table() != nullptr) {
+            run = Measure(extent, reader.table(), startSector, vector->numSectors);
+        }
+    }
+    ExtentDirect result = ExtentDirect::No;
+    if (run.numSectors == vector->numSectors) {
+        const uint64_t sector = PlaceOf(extent, startSector, run);
+        if (run.kind != EXTENT_RUN_HELD) {
+            const ExtentDirect absent =
+                run.kind == EXTENT_RUN_ABSENT ? ExtentDirect::Absent : ExtentDirect::Zeros;
+            result = vector->read ? absent : ExtentDirect::No;
+        } else if (IsInPlace(extent, run, sector) &&
+                   CryptoSectorTransfer(extent->cipher, extent->plain, vector->entries,
+                                        vector->numEntries, !vector->read,
+                                        sector * sparseSectorSize, vector->numBytes,
+                                        vector->startSector) == OBJLIB_SUCCESS) {
+            result = run.numGrains > 1 ? ExtentDirect::DoneMerged : ExtentDirect::Done;
+        }
+    }
+    SparseExtentLeave(extent);
+    return result;
 }
 
 DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOVector* piece,

@@ -36,5 +36,5 @@ IOVector* SparseAddZeros(IOVector* piece);
 // Reads some of a compressed grain: `bytes` from `sector` on.
 void SparseReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile,
                           uint64_t sector, const struct iovec* entries, uint32_t count,
-                          size_t bytes, uint64_t* storedSectors, ObjCompletionFn completion,
-                          void* clientData);
+                          size_t bytes, uint64_t* storedSectors, bool awaited,
+                          ObjCompletionFn completion, void* clientData);

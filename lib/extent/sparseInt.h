@@ -21,6 +21,7 @@
 #include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
 #include "disk/extentInt.h"
+#include "extent/extentFileInt.h"
 #include "extent/gdCacheInt.h"
 #include "extent/gtCacheInt.h"
 #include "extent/sparseUtil.h"
@@ -91,11 +92,16 @@ struct SparseOutsider {
     std::function<void()> request;
 };
 
-struct SparseExtent : Extent {
+// Calls that have come into an extent. One that leaves on another thread makes a slot negative: it
+// is their sum that counts.
+struct SparseVisitors {
+    std::atomic<uint32_t> count;
+};
+
+struct SparseExtent : Extent, ExtentFile {
     std::string path;
     std::string ioManager;  // that the host asked for
     std::string directory;  // the descriptor's
-    ObjHandle handle;       // 0: closed
     CryptoSectorCipherCtx* cipher;
     const SparseCompressor* compressor;
     SparseLayout layout;
@@ -105,12 +111,14 @@ struct SparseExtent : Extent {
     std::unique_ptr<SparseHeader> header;
     std::unique_ptr<SparseLegacyHeader> legacy;  // in place of the other one
     bool headerDirty;
-    uint64_t fileSize;   // in bytes, as far as it isn't growing
-    uint64_t endOfFile;  // where the next grain goes, in sectors
-    uint64_t syncedEnd;  // as it was when the file was last synced
-    bool markerDue;      // the file doesn't end with the end-of-stream marker
-    bool cutDue;         // the file may go on behind its last grain
-    bool tailChecked;    // for what a crash left behind the last grain
+    uint64_t fileSize;  // in bytes, as far as it doesn't grow by being written
+    std::atomic<uint64_t>
+        endOfFile;        // where the next grain goes, in sectors; changes under the lock
+    uint64_t touchedEnd;  // the file holds nothing behind it, also where it is longer; in sectors
+    uint64_t syncedEnd;   // as it was when the file was last synced
+    bool markerDue;       // the file doesn't end with the end-of-stream marker
+    bool cutDue;          // the file may go on behind its last grain
+    bool tailChecked;     // for what a crash left behind the last grain
     std::vector<std::pair<uint64_t, uint64_t>> unused;  // start and end of rooms left empty
 
     GDCache* gd;  // these are missing without I/O
@@ -125,8 +133,8 @@ struct SparseExtent : Extent {
     size_t parked;
     std::condition_variable changed;  // when `parked` falls, and with the gate
 
-    std::atomic<uint32_t> gate;           // SparseGate
-    std::atomic<uint32_t> visitors;       // calls that have come in
+    std::atomic<uint32_t> gate;  // SparseGate
+    ThreadSlots<SparseVisitors> visitors;
     std::vector<SparseOutsider> outside;  // requests that the gate keeps out, counted as parked
 
     std::shared_ptr<SparseExtent> self;  // until Close; work in flight has references of its own
@@ -189,6 +197,8 @@ DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, I
                              uint32_t flags);
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags);
+
+ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector);
 
 // Hands a piece to the link run by run. Takes the piece.
 void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,

@@ -40,6 +40,8 @@ struct GrainWrite {
     uint64_t oldSectors;
     bool wasSynced;                                       // what the old place holds
     std::unique_ptr<DiskLibCmpToken, TokenDeleter> copy;  // for its old place
+    uint64_t expected;  // bytes to come of the write that is under way
+    bool awaited;       // as ExtentQueue takes it
 };
 
 // The variant of the hypervisor's volumes has room ahead of need, and says in its header where that
@@ -63,7 +65,7 @@ bool GrowGarn(SparseExtent* extent, uint64_t end) {
 // held.
 uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains, uint64_t minimum) {
     const uint64_t grainSize = extent->layout.grainSize;
-    uint64_t start = std::max(extent->endOfFile, minimum);
+    uint64_t start = std::max(extent->endOfFile.load(), minimum);
     if (grains && extent->header != nullptr && extent->compressor == nullptr) {
         start = (start + grainSize - 1) & ~(grainSize - 1);
     }
@@ -75,6 +77,7 @@ uint64_t Reserve(SparseExtent* extent, uint64_t numSectors, bool grains, uint64_
     }
     SparseUtil_SetUnclean(extent);
     extent->endOfFile = start + numSectors;
+    extent->touchedEnd = std::max(extent->touchedEnd, start + numSectors);
     extent->markerDue = extent->HasFlag(SPARSE_FLAG_MARKERS);
     return start;
 }
@@ -127,10 +130,10 @@ void Enter(GrainWrite* done, uint32_t entry, uint64_t step) {
     const std::unique_ptr<GrainWrite> write(done);
     SparseExtent* extent = write->extent.get();
     std::unique_lock lock(extent->lock);
-    uint32_t* table = GTCacheGetPtrToGT(extent->gt, write->gdIndex);
     const uint64_t numGrains = write->busy->numSectors >> extent->layout.grainShift;
-    for (uint64_t i = 0; i < numGrains; i++) {
-        table[write->gtIndex + i] = static_cast<uint32_t>(entry + i * step);
+    for (uint32_t i = 0; i < numGrains; i++) {
+        GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex + i,
+                      static_cast<uint32_t>(entry + i * step));
     }
     const std::vector<SparseBusySpan::Waiter> waiters = EndBusy(done);
     const uint64_t bytes = write->piece->numBytes;
@@ -143,7 +146,7 @@ void Enter(GrainWrite* done, uint32_t entry, uint64_t step) {
 // called when that is on disk.
 void EnterRewritten(GrainWrite* write, uint64_t place, DiskLibCompletionCB next) {
     SparseExtent* extent = write->extent.get();
-    DiskLinkCompletionRecordInit(&write->step, 1, next, write);
+    DiskLinkCompletionRecordInit(&write->step, 1, next, write, write->awaited);
     std::unique_lock lock(extent->lock);
     GTCacheSetGTE(extent->gt, write->gdIndex, write->gtIndex, static_cast<uint32_t>(place));
     SparseExtentWriteGT(extent, write->gdIndex, true, &write->step, 1, lock);
@@ -172,7 +175,7 @@ void MovedBack(void* clientData, DiskLibError error) {
                       static_cast<uint32_t>(write->place));
     } else if (stored && IsLast(write)) {
         extent->endOfFile = write->oldPlace + write->numSectors;
-        extent->syncedEnd = std::min(extent->syncedEnd, extent->endOfFile);
+        extent->syncedEnd = std::min(extent->syncedEnd, extent->endOfFile.load());
         // At once: file systems take more care of data that a file grows by.
         extent->cutDue = ObjLib_Truncate(extent->handle, extent->endOfFile * sparseSectorSize, 0) !=
                          OBJLIB_SUCCESS;
@@ -204,8 +207,8 @@ void Rewritten(void* clientData, DiskLibError error) {
     const bool last = IsLast(write);
     lock.unlock();
     if (DiskLibOk(error) && last) {
-        DiskLibCommitCompressedWrite(write->copy.release(), extent->handle, write->oldPlace,
-                                     OldPlaceWritten, write);
+        DiskLibCommitCompressedWrite(write->copy.release(), *extent, write->awaited,
+                                     write->oldPlace, OldPlaceWritten, write);
     } else {
         Complete(write, error);
     }
@@ -214,7 +217,7 @@ void Rewritten(void* clientData, DiskLibError error) {
 void AppendDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError) {
     auto* write = static_cast<GrainWrite*>(clientData);
     SparseExtent* extent = write->extent.get();
-    if (objError == OBJLIB_SUCCESS && bytes < write->busy->numSectors * sparseSectorSize) {
+    if (objError == OBJLIB_SUCCESS && bytes < write->expected) {
         objError = OBJLIB_WRITE_EOF;
     }
     if (objError == OBJLIB_SUCCESS && write->wasSynced) {
@@ -249,13 +252,10 @@ bool IsInZeroBuffer(const struct iovec& entry) {
     return address >= start && address < start + diskLibZeroBufferSize;
 }
 
-void Append(GrainWrite* write) {
-    SparseExtent* extent = write->extent.get();
+// The piece with what it leaves as it is: whole grains.
+std::vector<struct iovec> WholeGrains(const GrainWrite* write, uint64_t head, uint64_t total) {
     const IOVector* piece = write->piece;
-    const uint64_t firstSector = write->busy->firstSector;
-    const uint64_t head = (piece->startSector - firstSector) * sparseSectorSize;
     const uint64_t dataEnd = head + piece->numBytes;
-    const uint64_t total = write->busy->numSectors * sparseSectorSize;
     std::vector<struct iovec> entries;
     entries.reserve(piece->numEntries + 2);
     if (write->fill == nullptr) {
@@ -269,33 +269,67 @@ void Append(GrainWrite* write) {
     } else if (dataEnd < total) {
         entries.push_back({write->fill.get() + dataEnd, total - dataEnd});
     }
+    return entries;
+}
 
-    if (extent->HasFlag(SPARSE_FLAG_ZERO_GRAINS) && write->oldPlace == 0 &&
-        std::all_of(piece->entries, piece->entries + piece->numEntries, IsInZeroBuffer) &&
-        (write->fill == nullptr || (IsZero(write->fill.get(), head) &&
-                                    IsZero(write->fill.get() + dataEnd, total - dataEnd)))) {
+// Whether the grains only take up zeros. Their table says that as well.
+bool AreZeros(const GrainWrite* write, uint64_t head, uint64_t total) {
+    const IOVector* piece = write->piece;
+    const uint64_t dataEnd = head + piece->numBytes;
+    return write->extent->HasFlag(SPARSE_FLAG_ZERO_GRAINS) && write->oldPlace == 0 &&
+           std::all_of(piece->entries, piece->entries + piece->numEntries, IsInZeroBuffer) &&
+           (write->fill == nullptr || (IsZero(write->fill.get(), head) &&
+                                       IsZero(write->fill.get() + dataEnd, total - dataEnd)));
+}
+
+// Finds a place. `asHole`: the file reads as zeros there already. The lock is held.
+bool FindPlace(GrainWrite* write, bool* asHole) {
+    SparseExtent* extent = write->extent.get();
+    // A grain that is written anew must not touch its old form, nor where it will end up.
+    const uint64_t minimum = write->oldPlace == 0 ? 0 : write->oldPlace + write->numSectors;
+    const uint64_t touchedEnd = extent->touchedEnd;
+    write->reserved = extent->endOfFile;
+    write->place = Reserve(extent, write->numSectors, true, minimum);
+    *asHole = *asHole && write->place >= touchedEnd;
+    // The file gets its new end before anything is written behind the old one: who lengthens it
+    // never cuts off what others write.
+    const uint64_t endBytes = (write->place + write->numSectors) * sparseSectorSize;
+    if (*asHole && endBytes > extent->fileSize) {
+        *asHole = ObjLib_Truncate(extent->handle, endBytes, 0) == OBJLIB_SUCCESS;
+        extent->fileSize = *asHole ? endBytes : extent->fileSize;
+    }
+    return write->place != 0;
+}
+
+void Append(GrainWrite* write) {
+    SparseExtent* extent = write->extent.get();
+    const IOVector* piece = write->piece;
+    const uint64_t firstSector = write->busy->firstSector;
+    const uint64_t head = (piece->startSector - firstSector) * sparseSectorSize;
+    const uint64_t total = write->busy->numSectors * sparseSectorSize;
+    if (AreZeros(write, head, total)) {
         Enter(write, SPARSE_GTE_ZERO, 0);
         return;
     }
-
     const uint64_t linkSector = extent->params.startSector + firstSector;
-    const auto count = static_cast<uint32_t>(entries.size());
     DiskLibCmpToken* token = nullptr;
     write->numSectors = write->busy->numSectors;
+    write->expected = total;
     if (extent->compressor != nullptr) {
-        DiskLibPrepareCompressedWrite(extent->compressor, extent->cipher, linkSector,
-                                      entries.data(), count, extent->layout.grainSize,
-                                      extent->HasFlag(SPARSE_FLAG_MARKERS), &write->numSectors,
-                                      &token);
+        const std::vector<struct iovec> entries = WholeGrains(write, head, total);
+        DiskLibPrepareCompressedWrite(
+            extent->compressor, extent->cipher, linkSector, entries.data(),
+            static_cast<uint32_t>(entries.size()), extent->layout.grainSize,
+            extent->HasFlag(SPARSE_FLAG_MARKERS), &write->numSectors, &token);
     }
+    bool asHole = extent->compressor == nullptr && extent->cipher == nullptr &&
+                  write->fill == nullptr && piece->numBytes < total;
+    bool found;
     {
         const std::lock_guard lock(extent->lock);
-        // A grain that is written anew must not touch its old form, nor where it will end up.
-        const uint64_t minimum = write->oldPlace == 0 ? 0 : write->oldPlace + write->numSectors;
-        write->reserved = extent->endOfFile;
-        write->place = Reserve(extent, write->numSectors, true, minimum);
+        found = FindPlace(write, &asHole);
     }
-    if (write->place == 0) {
+    if (!found) {
         DiskLibFreeCmpToken(token);
         Complete(write, DISKLIB_NOSPACE);
         return;
@@ -304,15 +338,30 @@ void Append(GrainWrite* write) {
         if (write->oldPlace != 0) {
             write->copy.reset(DiskLibCopyCmpToken(token));
         }
-        DiskLibCommitCompressedWrite(token, extent->handle, write->place, AppendDone, write);
+        DiskLibCommitCompressedWrite(token, *extent, write->awaited, write->place, AppendDone,
+                                     write);
         return;
     }
-    const ObjLibError error = CryptoSectorCipherCtxRWv(
-        extent->cipher, extent->handle, entries.data(), count, true,
-        write->place * sparseSectorSize, total, AppendDone, write, linkSector);
-    if (error != OBJLIB_QUEUED) {
-        AppendDone(write, 0, total, error);
+    ExtentIO io = {
+        .cipher = extent->cipher,
+        .cipherSector = linkSector,
+        .entries = piece->entries,
+        .count = piece->numEntries,
+        .write = true,
+        .offset = write->place * sparseSectorSize + head,
+        .bytes = piece->numBytes,
+    };
+    std::vector<struct iovec> entries;
+    if (asHole) {
+        write->expected = piece->numBytes;
+    } else {
+        entries = WholeGrains(write, head, total);
+        io.entries = entries.data();
+        io.count = static_cast<uint32_t>(entries.size());
+        io.offset -= head;
+        io.bytes = total;
     }
+    ExtentQueue(*extent, io, write->awaited, AppendDone, write);
 }
 
 void FillDone(void* clientData, DiskLibError error) {
@@ -358,7 +407,8 @@ void FillFromParent(GrainWrite* write) {
         parts[1].start = held;
     }
     const uint64_t total = parts[0].end + parts[1].end - parts[1].start;
-    DiskLinkCompletionRecordInit(&write->step, total * sparseSectorSize, FillDone, write);
+    DiskLinkCompletionRecordInit(&write->step, total * sparseSectorSize, FillDone, write,
+                                 write->awaited);
     char* const fill = write->fill.get();
     DiskChain* const chain = write->request.chain;
     for (const auto& part : parts) {
@@ -433,7 +483,7 @@ void Rewrite(GrainWrite* write, uint64_t endOfFile) {
     write->fill = SparseNewBlock(bytes);
     const struct iovec entry = {write->fill.get(), bytes};
     SparseReadCompressed(extent, write->oldPlace, endOfFile, write->busy->firstSector, &entry, 1,
-                         bytes, &write->oldSectors, OldGrainRead, write);
+                         bytes, &write->oldSectors, write->awaited, OldGrainRead, write);
 }
 
 }  // namespace
@@ -493,6 +543,8 @@ void SparseWriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseReq
         .oldSectors = 0,
         .wasSynced = run.kind == EXTENT_RUN_HELD && run.entry < extent->syncedEnd,
         .copy = nullptr,
+        .expected = 0,
+        .awaited = request.record->awaited,
     };
     Log_Level(logEverything, "DISKLIB-SPARSE:### setting grains busy at: %lu %lu\n",
               write->busy->firstSector, write->busy->numSectors);
@@ -523,13 +575,14 @@ IOVector* SparseAddZeros(IOVector* piece) {
 
 void SparseReadCompressed(const SparseExtent* extent, uint64_t place, uint64_t endOfFile,
                           uint64_t sector, const struct iovec* entries, uint32_t count,
-                          size_t bytes, uint64_t* storedSectors, ObjCompletionFn completion,
-                          void* clientData) {
+                          size_t bytes, uint64_t* storedSectors, bool awaited,
+                          ObjCompletionFn completion, void* clientData) {
     const uint64_t grain = SparseGrainStart(extent, sector);
     const SparseCompressedRead read = {
         .compressor = extent->compressor,
         .cipher = extent->cipher,
-        .handle = extent->handle,
+        .file = extent,
+        .awaited = awaited,
         .entries = entries,
         .count = count,
         .sector = place,

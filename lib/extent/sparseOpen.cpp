@@ -292,6 +292,7 @@ Failure Load(SparseExtent* extent) {
     }
     extent->fileSize = fileSize;
     extent->endOfFile = fileSize / sectorSize;
+    extent->touchedEnd = (fileSize + sectorSize - 1) / sectorSize;
     if (extent->header != nullptr) {
         if (const Failure failure = CheckVersion(extent)) {
             return failure;
@@ -419,6 +420,7 @@ DiskLibError SparseExtentOpen(const ExtentOpenParams* params, const char* text,
     sparse->path = path;
     sparse->directory = directory == nullptr ? "" : directory;
     sparse->handle = handle;
+    sparse->Opened();
     sparse->cipher = CryptoSector_CipherCtxGrab(cipher);
     sparse->isGarn = strcmp(last + 1, "garnSparse") == 0;
     if (const Failure failure = Load(sparse.get())) {

@@ -34,7 +34,8 @@ void WriteStream(const std::shared_ptr<SparseExtent>& extent) {
         SparseRequest request = write.request;
         lock.unlock();
         auto* grain = new StreamGrain{extent, {}, part->numBytes, false, false};
-        DiskLinkCompletionRecordInit(&grain->record, part->numBytes, StreamGrainDone, grain);
+        DiskLinkCompletionRecordInit(&grain->record, part->numBytes, StreamGrainDone, grain,
+                                     request.record->awaited);
         request.record = &grain->record;
         SparseExtentRoute(extent, request, part);
         if (!grain->halfDone.exchange(true)) {

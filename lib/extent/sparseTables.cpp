@@ -25,6 +25,7 @@ struct TableWrite {
     uint64_t length;
     Owned<char> contents;
     std::vector<SparseTableCopy::Waiter> waiters;
+    bool awaited;  // by a thread that may as well write it
 };
 
 uint64_t PlaceOf(const SparseExtent* extent, const SparseTableCopy* copy, uint32_t gdIndex) {
@@ -79,6 +80,7 @@ TableWrite* BeginWrite(SparseExtent* extent, SparseTableCopy* copy, uint32_t fir
         .length = count * tableBytes,
         .contents = SparseNewBlock(count * tableBytes),
         .waiters = {},
+        .awaited = false,
     };
     for (uint32_t i = 0; i < count; i++) {
         BitVector_SetBit(copy->dirty, first + i, false);
@@ -95,6 +97,7 @@ TableWrite* BeginWrite(SparseExtent* extent, SparseTableCopy* copy, uint32_t fir
             return false;
         }
         write->waiters.push_back(waiter);
+        write->awaited |= waiter.record->awaited;
         return true;
     });
     return write;
@@ -104,20 +107,15 @@ void WriteDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objError)
 
 void Submit(TableWrite* write) {
     const struct iovec entry = {write->contents.get(), write->length};
-    const ObjIORequest request = {
+    const ExtentIO io = {
         .entries = &entry,
         .count = 1,
-        .write = 1,
+        .write = true,
         .offset = write->offset,
-        .length = write->length,
-        .completion = WriteDone,
-        .clientData = write,
+        .bytes = write->length,
     };
-    const uint64_t length = write->length;
-    const ObjLibError error = ObjLib_Queue(write->extent->handle, &request);
-    if (error != OBJLIB_QUEUED) {
-        WriteDone(write, 0, length, error);
-    }
+    const std::shared_ptr<SparseExtent> extent = write->extent;
+    ExtentQueue(*extent, io, write->awaited, WriteDone, write);
 }
 
 // The requests that wait may have been served meanwhile, and the extent closed.
@@ -291,7 +289,7 @@ DiskLibError SparseExtentFlushTableChanges(SparseExtent* extent, bool wait) {
     const std::shared_ptr<SparseExtent> keep = extent->self;
     std::atomic<int64_t> outcome = -1;
     DiskLinkCompletionRecord record;
-    DiskLinkCompletionRecordInit(&record, 1, SetFlag, &outcome);
+    DiskLinkCompletionRecordInit(&record, 1, SetFlag, &outcome, true);
     for (SparseTableCopy* copy : {&extent->redundantTables, &extent->tables}) {
         std::unique_lock lock(extent->lock);
         if (wait) {

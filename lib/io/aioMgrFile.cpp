@@ -6,6 +6,8 @@
 #include "base/util.h"
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
+#include "io/genericAIOMgr.h"
+#include "io/kernelAIOMgr.h"
 
 namespace {
 
@@ -14,6 +16,12 @@ FileIODescriptor* FileOf(AIOHandle* handle) {
 }
 
 }  // namespace
+
+bool AIOMgrIsBuiltIn(const AIOHandle* handle) {
+    return handle != nullptr &&
+           (handle->interface == &gSimpleAIOMgr || handle->interface == &gGenericAIOMgrInterface ||
+            handle->interface == &gKernelAioMgrInterface);
+}
 
 AIOMgrError AIOMgrFileOpen(AIOHandle* handle, const char* path, uint32_t access, uint32_t action) {
     FileIO_Invalidate(FileOf(handle));

@@ -22,6 +22,9 @@ struct AIOHandle {
     void* area;  // the manager's state of this file, zero at first
 };
 
+// Whether one of the library's own managers has the file open; false for NULL.
+bool AIOMgrIsBuiltIn(const AIOHandle* handle);
+
 // The errors of the file layer as those of a manager. A failure is never 0, whatever errno holds.
 AIOMgrError AIOMgrFromErrno(int error);
 AIOMgrError AIOMgrFromFileIO(FileIOResult result);

@@ -25,6 +25,7 @@ namespace {
 struct OpenFile : AIOMgrQueueingFile {
     uint64_t workerClass;
     uint32_t alignment;  // what offsets, lengths and buffers must be multiples of; 0 for nothing
+    std::atomic<bool> readsFromMemory = true;  // see ReadFromMemory
     // Of a file with an alignment: a write of part of a block reads and rewrites the whole block,
     // and must be alone; other writes share.
     std::shared_mutex writing;
@@ -209,8 +210,33 @@ void Perform(Request* request) {
     }
 }
 
+// What the system has in its memory needs no other thread.
+bool ReadFromMemory(Request* request) {
+    constexpr uint64_t worthWhile = 65536;  // beyond, another thread does the copying better
+    OpenFile* open = request->open;
+    if (request->operation != Operation::read || open->alignment != 0 ||
+        request->bytes > worthWhile || !open->readsFromMemory.load(std::memory_order_relaxed)) {
+        return false;
+    }
+    const ssize_t moved = preadv2(open->file.descriptor, request->entries, request->count,
+                                  static_cast<off_t>(request->offset), RWF_NOWAIT);
+    if (moved == -1 && errno == EOPNOTSUPP) {
+        open->readsFromMemory.store(false, std::memory_order_relaxed);
+    }
+    request->moved = request->bytes;
+    request->error = AIOMGR_SUCCESS;
+    return moved == static_cast<ssize_t>(request->bytes);
+}
+
 void Complete(const Request& request) {
     request.completion(request.clientData, request.token, request.moved, request.error);
+}
+
+void QueuedDone(void* data) {
+    auto* finished = static_cast<QueuedRequest*>(data);
+    Complete(finished->request);
+    finished->entries.Forget();
+    PoolCtx_Release(finished);
 }
 
 // The calling thread's part of a request: does it or hands it to the pool.
@@ -224,20 +250,19 @@ AIOMgrError Dispatch(Request request) {
         Complete(request);
         return AIOMGR_ASYNC;
     }
+    const bool isDone = ReadFromMemory(&request);
     auto* queued = static_cast<QueuedRequest*>(PoolCtx_Get(&running->requests));
     queued->entries.Keep(request.entries, static_cast<uint32_t>(request.count));
     queued->request = request;
     queued->request.entries = queued->entries.entries();
+    if (isDone) {
+        Worker_QueueDone(running->group, request.open->workerClass, QueuedDone, queued);
+        return AIOMGR_ASYNC;
+    }
     Worker_Queue(
         running->group, request.open->workerClass,
         [](void* data) { Perform(&static_cast<QueuedRequest*>(data)->request); }, queued,
-        [](void* data) {
-            auto* finished = static_cast<QueuedRequest*>(data);
-            Complete(finished->request);
-            finished->entries.Forget();
-            PoolCtx_Release(finished);
-        },
-        queued);
+        QueuedDone, queued);
     return AIOMGR_ASYNC;
 }
 
@@ -303,7 +328,12 @@ AIOMgrError GenericClose(AIOHandle* handle) {
 AIOMgrError GenericQueue(AIOHandle* handle, const iovec* entries, uint32_t count, bool write,
                          uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
                          void* clientData) {
-    return Dispatch({.open = Of(handle),
+    OpenFile* open = Of(handle);
+    if (completion == nullptr && open->alignment == 0) {
+        return AIOMgrFromFileIO((write ? FileIO_Pwritev : FileIO_Preadv)(
+            &open->file, entries, static_cast<int>(count), offset, bytes, nullptr));
+    }
+    return Dispatch({.open = open,
                      .operation = write ? Operation::write : Operation::read,
                      .offset = offset,
                      .bytes = bytes,
@@ -335,7 +365,7 @@ AIOMgrError GenericSetAllocSize(AIOHandle* handle, uint64_t size, AIOMgrCmplFn c
 }
 
 bool GenericWait(AIOHandle* handle) {
-    return Worker_WaitForClass(Of(handle)->workerClass);
+    return Worker_WaitForQueued(Of(handle)->workerClass);
 }
 
 AIOMgrError GenericTruncate(AIOHandle* handle, uint64_t size) {

@@ -25,9 +25,15 @@
 
 namespace {
 
+// The requests of a file, or of all.
+struct Load {
+    std::atomic<uint32_t> outstanding = 0;  // see Finished
+    uint64_t finished = 0;
+};
+
 // The handle's area.
 struct OpenFile : AIOMgrQueueingFile {
-    std::atomic<uint32_t> outstanding = 0;  // requests; see Finished
+    Load load;
 };
 
 // The manager's area.
@@ -37,7 +43,7 @@ struct Manager {
     // Counts of outstanding requests go down under this lock, so that nobody misses the end of one.
     MXUserExclLock* readyLock;
     MXUserCondVar* ready;
-    std::atomic<uint32_t> outstanding = 0;
+    Load load;
     PoolCtx requests;
     aio_context_t context = 0;
     int eventFd = -1;
@@ -77,8 +83,8 @@ long IoGetEvents(aio_context_t context, long count, io_event* events) {
 }
 
 void Started(OpenFile* open) {
-    open->outstanding++;
-    Running()->outstanding++;
+    open->load.outstanding++;
+    Running()->load.outstanding++;
 }
 
 // Nothing of the request, the file or the manager may be touched after this: whoever waits for them
@@ -86,16 +92,20 @@ void Started(OpenFile* open) {
 void Finished(OpenFile* open) {
     Manager* manager = Running();
     const MXUserExclGuard locked(manager->readyLock);
-    open->outstanding--;
-    manager->outstanding--;
+    for (Load* load : {&open->load, &manager->load}) {
+        load->outstanding--;
+        load->finished++;
+    }
     MXUser_BroadcastCondVar(manager->ready);
 }
 
-bool WaitFor(const std::atomic<uint32_t>& outstanding) {
+// Until there is nothing left, or as much has ended as there was: others may go on for ever.
+bool WaitFor(const Load& load, bool forAll) {
     Manager* manager = Running();
     const MXUserExclGuard locked(manager->readyLock);
-    const bool any = outstanding > 0;
-    while (outstanding > 0) {
+    const bool any = load.outstanding > 0;
+    const uint64_t end = forAll ? UINT64_MAX : load.finished + load.outstanding;
+    while (load.outstanding > 0 && load.finished < end) {
         MXUser_WaitCondVarExclLock(manager->readyLock, manager->ready);
     }
     return any;
@@ -141,14 +151,17 @@ void Withdraw(Request* request) {
 void Reap(void*) {
     const std::shared_lock running(reaping);
     Manager* manager = Running();
-    eventfd_t left;
-    if (manager == nullptr || eventfd_read(manager->eventFd, &left) != 0) {
+    if (manager == nullptr) {
         return;
     }
+    constexpr int maxRounds = 64;  // the poll loop has others to serve
     const auto atOnce = static_cast<uint64_t>(manager->eventsPerReap);
     // Of this call alone: several threads may reap.
-    const auto events = std::make_unique_for_overwrite<io_event[]>(std::min(left, atOnce));
-    while (left > 0) {
+    const auto events = std::make_unique_for_overwrite<io_event[]>(atOnce);
+    eventfd_t left = 0;
+    // More may end while these are delivered, and need no other turn of the poll loop.
+    for (int round = 0;
+         left > 0 || (round < maxRounds && eventfd_read(manager->eventFd, &left) == 0); round++) {
         const long count =
             IoGetEvents(manager->context, static_cast<long>(std::min(left, atOnce)), events.get());
         if (count < 0) {
@@ -159,7 +172,7 @@ void Reap(void*) {
         }
         // A request is written before it is counted. This is what makes it visible here, as far as
         // the language knows: it sees nothing of the way through the kernel.
-        VERIFY(manager->outstanding >= count);
+        VERIFY(manager->load.outstanding >= count);
         for (long i = 0; i < count; i++) {
             Complete(reinterpret_cast<Request*>(events[i].data), events[i].res);
         }
@@ -169,7 +182,7 @@ void Reap(void*) {
 
 AIOMgrError CloseFile(OpenFile* open) {
     Manager* manager = Running();
-    WaitFor(open->outstanding);
+    WaitFor(open->load, true);
     {
         const MXUserExclGuard locked(manager->filesLock);
         manager->files.remove(open);
@@ -188,7 +201,7 @@ void Stop(AIOMgrEntry* entry) {
     while (!manager->files.empty()) {
         CloseFile(manager->files.front());
     }
-    WaitFor(manager->outstanding);
+    WaitFor(manager->load, true);
     if (manager->isPolled &&
         !Poll_CallbackRemove(reaperClasses, reaperFlags, Reap, entry, PollEventDevice)) {
         Warning("AIOKERN: Failed to remove IO poll callback\n");
@@ -303,17 +316,18 @@ AIOMgrError KernelClose(AIOHandle* handle) {
 // What the calling thread does itself.
 AIOMgrError DoNow(OpenFile* open, const iovec* entries, uint32_t count, bool write, uint64_t offset,
                   uint64_t bytes, uint32_t token, AIOMgrCmplFn completion, void* clientData) {
-    Started(open);
     const auto transfer = write ? FileIO_Pwritev : FileIO_Preadv;
     size_t done = 0;
-    AIOMgrError error = AIOMgrFromFileIO(
-        transfer(&open->file, entries, static_cast<int>(count), offset, bytes, &done));
-    if (completion != nullptr) {
-        completion(clientData, token, done, error);
-        error = AIOMGR_ASYNC;
+    if (completion == nullptr) {  // nobody else can wait for it
+        return AIOMgrFromFileIO(
+            transfer(&open->file, entries, static_cast<int>(count), offset, bytes, &done));
     }
+    Started(open);
+    const AIOMgrError error = AIOMgrFromFileIO(
+        transfer(&open->file, entries, static_cast<int>(count), offset, bytes, &done));
+    completion(clientData, token, done, error);
     Finished(open);
-    return error;
+    return AIOMGR_ASYNC;
 }
 
 // NULL when memory runs out.
@@ -387,7 +401,7 @@ AIOMgrError KernelPosixIoctl(AIOHandle* handle, int32_t request, uint64_t argume
 }
 
 bool KernelWait(AIOHandle* handle) {
-    return WaitFor(handle == nullptr ? Running()->outstanding : Of(handle)->outstanding);
+    return WaitFor(handle == nullptr ? Running()->load : Of(handle)->load, false);
 }
 
 AIOMgrError KernelTruncate(AIOHandle* handle, uint64_t size) {

@@ -1,5 +1,6 @@
 // The manager "Simple": every request is done on the calling thread before the call returns. It
 // counts what it does and logs that at its end.
+#include "base/threadSlots.h"
 #include "io/aioMgrInt.h"
 #include "platform/log.h"
 
@@ -14,17 +15,31 @@ struct Counters {
     std::atomic<uint64_t> bytesWritten;
 };
 
+using Statistics = ThreadSlots<Counters>;
+
+// Lies in the manager's area, which has room to align it.
+Statistics* StatisticsOf(const AIOMgrEntry* entry) {
+    constexpr uintptr_t alignment = alignof(Statistics);
+    const auto area = reinterpret_cast<uintptr_t>(entry->area);
+    return reinterpret_cast<Statistics*>((area + alignment - 1) / alignment * alignment);
+}
+
 struct OpenFile {
     FileIODescriptor file;
-    Counters* counters;
+    Statistics* statistics;
 };
 
 OpenFile* Of(AIOHandle* handle) {
     return static_cast<OpenFile*>(handle->area);
 }
 
+template <typename Number>
+void Add(std::atomic<Number>& counter, Number amount) {
+    counter.fetch_add(amount, std::memory_order_relaxed);
+}
+
 void SimpleGetSizes(uint64_t* managerSize, uint64_t* handleSize) {
-    *managerSize = sizeof(Counters);
+    *managerSize = sizeof(Statistics) + alignof(Statistics);
     *handleSize = sizeof(OpenFile);
 }
 
@@ -32,20 +47,28 @@ bool SimpleInit(AIOMgrEntry*) {
     return true;
 }
 
-void SimpleExit(AIOMgrEntry* manager) {
-    const auto* counters = static_cast<const Counters*>(manager->area);
-    if (counters->opens != 0) {
-        Log("AIOMGR-S : stat o=%d r=%d w=%d i=%d br=%ld bw=%ld\n", counters->opens.load(),
-            counters->reads.load(), counters->writes.load(), counters->ioctls.load(),
-            counters->bytesRead.load(), counters->bytesWritten.load());
+void SimpleExit(AIOMgrEntry* entry) {
+    Counters sum = {};
+    for (const Counters& slot : *StatisticsOf(entry)) {
+        sum.opens += slot.opens;
+        sum.reads += slot.reads;
+        sum.writes += slot.writes;
+        sum.ioctls += slot.ioctls;
+        sum.bytesRead += slot.bytesRead;
+        sum.bytesWritten += slot.bytesWritten;
+    }
+    if (sum.opens != 0) {
+        Log("AIOMGR-S : stat o=%d r=%d w=%d i=%d br=%ld bw=%ld\n", sum.opens.load(),
+            sum.reads.load(), sum.writes.load(), sum.ioctls.load(), sum.bytesRead.load(),
+            sum.bytesWritten.load());
     }
 }
 
-AIOMgrError SimpleOpen(AIOMgrEntry* manager, AIOHandle* handle, const char* path, uint32_t access,
+AIOMgrError SimpleOpen(AIOMgrEntry* entry, AIOHandle* handle, const char* path, uint32_t access,
                        uint32_t action) {
     OpenFile* open = Of(handle);
-    open->counters = static_cast<Counters*>(manager->area);
-    open->counters->opens++;
+    open->statistics = StatisticsOf(entry);
+    Add(open->statistics->Own().opens, 1U);
     return AIOMgrFileOpen(handle, path, access, action);
 }
 
@@ -66,16 +89,17 @@ AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t
                         uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
                         void* clientData) {
     const OpenFile* open = Of(handle);
+    Counters& counters = open->statistics->Own();
     size_t done = 0;
     FileIOResult result;
     if (write) {
-        open->counters->writes.fetch_add(1, std::memory_order_relaxed);
-        open->counters->bytesWritten.fetch_add(bytes, std::memory_order_relaxed);
+        Add(counters.writes, 1U);
+        Add(counters.bytesWritten, bytes);
         result =
             FileIO_Pwritev(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
     } else {
-        open->counters->reads.fetch_add(1, std::memory_order_relaxed);
-        open->counters->bytesRead.fetch_add(bytes, std::memory_order_relaxed);
+        Add(counters.reads, 1U);
+        Add(counters.bytesRead, bytes);
         result = FileIO_Preadv(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
     }
     return Answer(AIOMgrFromFileIO(result), token, done, completion, clientData);
@@ -84,7 +108,7 @@ AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t
 AIOMgrError SimplePosixIoctl(AIOHandle* handle, int32_t request, uint64_t argument, uint32_t token,
                              AIOMgrCmplFn completion, void* clientData) {
     const OpenFile* open = Of(handle);
-    open->counters->ioctls++;
+    Add(open->statistics->Own().ioctls, 1U);
     return Answer(AIOMgrIoctl(&open->file, request, argument), token, 0, completion, clientData);
 }
 

@@ -8,12 +8,13 @@
 #include "base/owned.h"
 #include "base/poolCtx.h"
 #include "base/util.h"
-#include "io/aioMgr.h"
+#include "io/aioMgrInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileVolume.h"
 #include "object/objBackEndsInt.h"
 #include "object/objLibInt.h"
+#include "object/plainFileInt.h"
 #include "platform/log.h"
 #include "system/posix.h"
 #include "system/preference.h"
@@ -339,6 +340,18 @@ ObjLibError FileBEGetPosixFD(ObjLibObject* object, int32_t* descriptor) {
 }
 
 }  // namespace
+
+ObjLibObject* ObjLibPlainFile(ObjHandle handle) {
+    const ObjLibUse use(handle);
+    return use.error() == OBJLIB_SUCCESS && use.interface() == &fileBEInterface &&
+                   AIOMgrIsBuiltIn(Of(use.object())->io)
+               ? use.object()
+               : nullptr;
+}
+
+ObjLibError ObjLibPlainTransfer(ObjLibObject* file, const ObjIORequest* request) {
+    return FileBEQueue(file, request);
+}
 
 const ObjLibBEInterface fileBEInterface = {
     .Create = FileBECreate,

@@ -23,6 +23,7 @@ struct WorkerItem {
     WorkerItem* next;
     WorkerGroup* group;
     uint64_t itemClass;
+    uint64_t number;  // in the order in which they came
     WorkerFn work;
     void* workData;
     WorkerFn done;
@@ -96,11 +97,12 @@ struct Selector {
     WorkerGroup* group = nullptr;
     uint64_t itemClass = anyClass;
     WorkerItem* tag = nullptr;
+    uint64_t end = ~uint64_t{0};  // the number of the first one that came too late
 
     bool operator()(const WorkerItem* item) const {
         return (group == nullptr || item->group == group) &&
                (itemClass == anyClass || item->itemClass == itemClass) &&
-               (tag == nullptr || item == tag);
+               (tag == nullptr || item == tag) && item->number < end;
     }
 };
 
@@ -120,7 +122,7 @@ struct Pool {
     ItemList active;
     ItemList completed;
     uint32_t activeInPool = 0;  // run by threads of the pool, not by waiters
-    uint32_t queuedInTotal = 0;
+    uint64_t queuedInTotal = 0;
     bool exiting = false;
 
     // Held while done functions run; taken before the other lock.
@@ -141,6 +143,12 @@ WorkerItem* NextFor(const Selector* waiter) {
         VERIFY(item->group->running <= item->group->maxThreads);
         return item->group->running < item->group->maxThreads;
     });
+}
+
+// Under the lock.
+void AddCompleted(WorkerItem* item) {
+    pool->completed.Append(item);
+    MXUser_SignalEvent(pool->completedAvailable);
 }
 
 // Runs items until none is left for the waiter or, when that is NULL, for a thread of the pool.
@@ -164,8 +172,7 @@ bool RunItems(const Selector* waiter) {
         item->group->running -= inPool;
         pool->activeInPool -= inPool;
         if (item->done != nullptr) {
-            pool->completed.Append(item);
-            MXUser_SignalEvent(pool->completedAvailable);
+            AddCompleted(item);
         } else {
             PoolCtx_Release(item);
         }
@@ -238,6 +245,19 @@ void FreePool() {
     }
     delete pool;
     pool = nullptr;
+}
+
+WorkerItem* NewItem(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData) {
+    VERIFY(group != nullptr);
+    auto* item = static_cast<WorkerItem*>(PoolCtx_Get(&pool->items));
+    item->group = group;
+    item->itemClass = itemClass;
+    item->done = done;
+    item->doneData = doneData;
+    const auto getOpId = opIdHooks.get.load(std::memory_order_relaxed);
+    const char* opId = getOpId == nullptr ? nullptr : getOpId();
+    Str_Strcpy(item->opId, opId == nullptr ? "" : opId, sizeof item->opId);
+    return item;
 }
 
 bool HasItems(const Selector& selector) {
@@ -335,7 +355,7 @@ void Worker_Exit(void) {
         }
     }
     Poll_CallbackRemove(completionClasses, completionFlags, DeliverAll, nullptr, PollEventDevice);
-    Log("WORKER: asyncOps=%d maxActiveOps=%d maxPending=%d maxCompleted=%d\n", pool->queuedInTotal,
+    Log("WORKER: asyncOps=%lu maxActiveOps=%d maxPending=%d maxCompleted=%d\n", pool->queuedInTotal,
         pool->active.maximum(), pool->pending.maximum(), pool->completed.maximum());
     FreePool();
 }
@@ -375,20 +395,11 @@ uint64_t Worker_GetClass(void) {
 
 WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, void* workData,
                          WorkerFn done, void* doneData) {
-    VERIFY(group != nullptr);
-    auto* item = static_cast<WorkerItem*>(PoolCtx_Get(&pool->items));
-    item->group = group;
-    item->itemClass = itemClass;
+    WorkerItem* item = NewItem(group, itemClass, done, doneData);
     item->work = work;
     item->workData = workData;
-    item->done = done;
-    item->doneData = doneData;
-    const auto getOpId = opIdHooks.get.load(std::memory_order_relaxed);
-    const char* opId = getOpId == nullptr ? nullptr : getOpId();
-    Str_Strcpy(item->opId, opId == nullptr ? "" : opId, sizeof item->opId);
-
     const MXUserExclGuard locked(pool->lock);
-    pool->queuedInTotal++;
+    item->number = pool->queuedInTotal++;
     pool->pending.Append(item);
     group->pending++;
     const auto threads = static_cast<uint32_t>(pool->threads.size());
@@ -401,8 +412,24 @@ WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, 
     return item;
 }
 
+void Worker_QueueDone(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData) {
+    WorkerItem* item = NewItem(group, itemClass, done, doneData);
+    const MXUserExclGuard locked(pool->lock);
+    item->number = pool->queuedInTotal++;
+    AddCompleted(item);
+}
+
 bool Worker_WaitForClass(uint64_t itemClass) {
     return WaitFor({.itemClass = itemClass});
+}
+
+bool Worker_WaitForQueued(uint64_t itemClass) {
+    uint64_t end;
+    {
+        const MXUserExclGuard locked(pool->lock);
+        end = pool->queuedInTotal;
+    }
+    return WaitFor({.itemClass = itemClass, .end = end});
 }
 
 bool Worker_WaitForGroup(WorkerGroup* group) {

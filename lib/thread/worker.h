@@ -53,9 +53,14 @@ uint64_t Worker_GetClass(void);
 WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, void* workData,
                          WorkerFn done, void* doneData);
 
+// For work that is done already: queues its done function alone.
+void Worker_QueueDone(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData);
+
 // Return when none of these items is left, and TRUE when there were any. The calling thread runs
 // what nobody has begun, and the done functions.
 bool Worker_WaitForClass(uint64_t itemClass);
+// The same for those of a class that are there at the call, whatever others queue meanwhile.
+bool Worker_WaitForQueued(uint64_t itemClass);
 bool Worker_WaitForGroup(WorkerGroup* group);
 bool Worker_WaitForTag(WorkerItem* tag);
 

@@ -229,6 +229,65 @@ TEST_P(ManagerTest, AStreamIsWrittenInTheOrderOfTheRequests) {
     }
 }
 
+// Reads on, from callback to callback, as long as there is something left to do.
+struct Chain {
+    DiskLibHandle disk;
+    std::atomic<int> left;
+    std::atomic<bool> ended = false;
+    char buffer[sectorSize] = {};
+
+    void Next() {
+        if (left-- > 0) {
+            EXPECT_EQ(DiskLib_Read(disk, 0, 1, buffer, GoOn, this), DISKLIB_ASYNC);
+        } else {
+            ended = true;
+        }
+    }
+    static void GoOn(void* chain, DiskLibError error) {
+        EXPECT_DISK_OK(error);
+        static_cast<Chain*>(chain)->Next();
+    }
+    void AwaitEnd() {
+        while (!ended) {
+            ASSERT_DISK_OK(DiskLib_Wait(disk));
+        }
+    }
+};
+
+TEST_P(ManagerTest, LongChainsOfRequestsNeedNoStack) {
+    const DiskLibHandle disk = Make(diskKinds[0], folder / "disk.qld", false);
+    ASSERT_NE(disk, nullptr);
+    Chain chain = {disk, 20000};
+    chain.Next();
+    chain.AwaitEnd();
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_P(ManagerTest, WhoWaitsForARequestDoesntWaitForThoseOfOthers) {
+    const DiskLibHandle disk = Make(diskKinds[0], folder / "disk.qld", false);
+    ASSERT_NE(disk, nullptr);
+    std::vector<char> data(65536, 'x');
+    ASSERT_DISK_OK(DiskLib_Write(disk, 0, 1, data.data(), nullptr, nullptr));
+    Chain chains[] = {{disk, INT_MAX}, {disk, INT_MAX}};  // one is always in flight
+    std::thread others([&] {
+        for (Chain& chain : chains) {
+            chain.Next();
+        }
+        for (Chain& chain : chains) {
+            chain.AwaitEnd();
+        }
+    });
+    for (uint64_t start = 0; start < capacity - 128; start += 128) {
+        EXPECT_DISK_OK(DiskLib_Write(disk, start, 128, data.data(), nullptr, nullptr));
+        EXPECT_DISK_OK(DiskLib_Read(disk, start + 64, 128, data.data(), nullptr, nullptr));
+    }
+    for (Chain& chain : chains) {
+        chain.left = 0;
+    }
+    others.join();
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
 void Ask(DiskLibHandle disk) {
     DiskLibInfo* info = nullptr;
     ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));

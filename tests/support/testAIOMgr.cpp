@@ -27,7 +27,11 @@ struct State {
     std::mutex lock;
     std::condition_variable changed;
     std::vector<Request> waiting;
-    std::map<AIOHandle*, int> inFlight;
+    struct Load {
+        uint64_t queued;
+        uint64_t finished;
+    };
+    std::map<AIOHandle*, Load> loads;
     std::mt19937 random;
     bool ending = false;
     std::vector<std::thread> threads;
@@ -63,7 +67,7 @@ void Work() {
         const AIOMgrError error = Perform(request, &done);
         request.completion(request.clientData, request.token, done, error);
         lock.lock();
-        state->inFlight[request.handle]--;
+        state->loads[request.handle].finished++;
         state->changed.notify_all();
     }
 }
@@ -78,7 +82,7 @@ AIOMgrError Queue(AIOHandle* handle, const struct iovec* entries, uint32_t count
         return Perform(request, &done);
     }
     const std::lock_guard lock(state->lock);
-    state->inFlight[handle]++;
+    state->loads[handle].queued++;
     state->waiting.push_back(std::move(request));
     state->changed.notify_all();
     return AIOMGR_ASYNC;
@@ -86,8 +90,9 @@ AIOMgrError Queue(AIOHandle* handle, const struct iovec* entries, uint32_t count
 
 bool Wait(AIOHandle* handle) {
     std::unique_lock lock(state->lock);
-    const bool any = state->inFlight[handle] != 0;
-    state->changed.wait(lock, [=] { return state->inFlight[handle] == 0; });
+    const uint64_t end = state->loads[handle].queued;
+    const bool any = state->loads[handle].finished != end;
+    state->changed.wait(lock, [=] { return state->loads[handle].finished >= end; });
     return any;
 }
 

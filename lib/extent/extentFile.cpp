@@ -1,0 +1,45 @@
+#include "base/iov.h"
+#include "disk/diskLinkInt.h"
+#include "extent/extentFileInt.h"
+#include "object/plainFileInt.h"
+
+void ExtentFile::Opened() {
+    plain = ObjLibPlainFile(handle);
+    asynchronous = true;
+    ObjLib_IsHandleAsync(handle, &asynchronous);
+}
+
+ObjLibError ExtentTransfer(const ExtentFile& file, const ExtentIO& io) {
+    return file.plain != nullptr
+               ? CryptoSectorTransfer(io.cipher, file.plain, io.entries, io.count, io.write,
+                                      io.offset, io.bytes, io.cipherSector)
+               : CryptoSectorCipherCtxRWv(io.cipher, file.handle, io.entries, io.count, io.write,
+                                          io.offset, io.bytes, nullptr, nullptr, io.cipherSector);
+}
+
+void ExtentQueue(const ExtentFile& file, const ExtentIO& io, bool awaited,
+                 ObjCompletionFn completion, void* clientData) {
+    const uint64_t bytes = io.bytes;  // the completion may free what it lies in
+    const ObjLibError error =
+        awaited && file.plain != nullptr
+            ? ExtentTransfer(file, io)
+            : CryptoSectorCipherCtxRWv(io.cipher, file.handle, io.entries, io.count, io.write,
+                                       io.offset, io.bytes, completion, clientData,
+                                       io.cipherSector);
+    if (error != OBJLIB_QUEUED) {
+        completion(clientData, 0, error == OBJLIB_SUCCESS ? bytes : 0, error);
+    }
+}
+
+void ExtentServe(const ExtentFile& file, CryptoSectorCipherCtx* cipher, uint64_t cipherSector,
+                 const IOVector* piece, uint64_t offset, DiskLinkCompletionRecord* record) {
+    const ExtentIO io = {cipher,       cipherSector, piece->entries, piece->numEntries,
+                         !piece->read, offset,       piece->numBytes};
+    if (!file.asynchronous || (record->awaited && file.plain != nullptr)) {
+        DiskLinkCompletionRecordUpdate(record, io.bytes,
+                                       DiskLib_MakeErrorFromObj(ExtentTransfer(file, io)));
+    } else {
+        ExtentQueue(file, io, false, DiskLinkSafeQueueDone,
+                    DiskLinkAllocSafeQueueParam(record, io.bytes));
+    }
+}
