@@ -22,7 +22,8 @@ constexpr char volumeB[] = "rfc4122.00010203-0405-0607-0809-0a0b0c0d0e10";
 
 class PloxTest : public testing::Test {
 protected:
-    PloxTest() {
+    // The folder is the daemon's.
+    explicit PloxTest(const std::string& folder = "") : daemon(folder) {
         EXPECT_TRUE(PloxLib_Init(nullptr, nullptr));
     }
     ~PloxTest() override {

@@ -11,14 +11,18 @@
 #include <filesystem>
 #include <stdexcept>
 
-PloxDaemon::PloxDaemon() : mFormerFolder(std::filesystem::current_path()) {
-    std::filesystem::current_path(mFolder.path());
+PloxDaemon::PloxDaemon(const std::string& folder)
+    : mFolder(folder.empty() ? mTempDir.path() : folder),
+      mFormerFolder(std::filesystem::current_path()) {
+    std::filesystem::create_directories(mFolder);
+    std::filesystem::current_path(mFolder);
     Start();
 }
 
 PloxDaemon::~PloxDaemon() {
     Kill();
     std::filesystem::current_path(mFormerFolder);
+    std::filesystem::remove_all(mFolder);
 }
 
 void PloxDaemon::Start() {

@@ -27,7 +27,8 @@ struct PloxdRequest {
 
 class PloxDaemon {
 public:
-    PloxDaemon();
+    // In a new folder, or in this one, which is made and removed.
+    explicit PloxDaemon(const std::string& folder = "");
     ~PloxDaemon();
     PloxDaemon(const PloxDaemon&) = delete;
     PloxDaemon& operator=(const PloxDaemon&) = delete;
@@ -51,13 +52,14 @@ public:
     std::vector<PloxdRequest> TakeRequests() const;
 
     const std::string& folder() const {
-        return mFolder.path();
+        return mFolder;
     }
 
 private:
     std::vector<uint8_t> Control(uint32_t function, const void* data, size_t length) const;
 
-    TempDir mFolder;
+    TempDir mTempDir;
+    std::string mFolder;
     std::string mFormerFolder;
     pid_t mProcess = -1;
 };
