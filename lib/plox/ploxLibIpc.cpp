@@ -10,6 +10,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <iterator>
 #include <string>
 
@@ -105,21 +106,36 @@ private:
     int mDescriptor = -1;
 };
 
-PloxLibError PloxLib_IpcSend(const Socket& peer, const void* data, size_t length) {
-    size_t done = 0;
+// After a transfer that failed: whether another one may do better, for which this may wait. FALSE
+// when the time is over, with errno ETIMEDOUT.
+bool WaitToRepeat(const Socket& peer, short events, const Timeout& limit) {
+    if (errno == EINTR) {
+        return true;
+    }
+    if (errno != EAGAIN) {
+        return false;
+    }
+    const int result = peer.Wait(events, limit);
+    if (result == 0) {
+        errno = ETIMEDOUT;
+    }
+    return result > 0 || errno == EINTR;
+}
+
+PloxLibError PloxLib_IpcSend(const Socket& peer, const std::vector<uint8_t>& data, size_t* sent) {
+    const size_t length = data.size();
+    size_t& done = *sent;
+    done = 0;
     while (done < length) {
-        ssize_t result = peer.Wait(POLLOUT, sendTimeout);
-        if (result == 0) {
-            PLOX_LOG("IPC send timeout, %zu bytes were sent.", done);
-            return PLOXLIB_TIMEOUT;
-        }
-        if (result > 0) {
-            result = send(peer.descriptor(), static_cast<const char*>(data) + done, length - done,
-                          MSG_DONTWAIT | MSG_NOSIGNAL);
-        }
+        const ssize_t result =
+            send(peer.descriptor(), data.data() + done, length - done, MSG_DONTWAIT | MSG_NOSIGNAL);
         if (result >= 0) {
             done += static_cast<size_t>(result);
-        } else if (errno != EINTR && errno != EAGAIN) {
+        } else if (!WaitToRepeat(peer, POLLOUT, sendTimeout)) {
+            if (errno == ETIMEDOUT) {
+                PLOX_LOG("IPC send timeout, %zu bytes were sent.", done);
+                return PLOXLIB_TIMEOUT;
+            }
             PLOX_LOG("IPC send short write, result is %zd, errno is %d, bytes writen %zu / %zu",
                      result, errno, done, length);
             return PLOXLIB_TRANSPORT;
@@ -131,22 +147,18 @@ PloxLibError PloxLib_IpcSend(const Socket& peer, const void* data, size_t length
 PloxLibError PloxLib_IpcRecv(const Socket& peer, void* data, size_t length) {
     size_t done = 0;
     while (done < length) {
-        ssize_t result = peer.Wait(POLLIN, receiveTimeout);
-        if (result == 0) {
-            PLOX_LOG("IPC recv timeout, %zu bytes were received.", done);
-            return PLOXLIB_TIMEOUT;
-        }
-        if (result > 0) {
-            result = recv(peer.descriptor(), static_cast<char*>(data) + done, length - done,
-                          MSG_DONTWAIT);
-            if (result == 0) {
-                PLOX_LOG("IPC recv peer disconnected.");
-                return PLOXLIB_TRANSPORT;
-            }
-        }
+        const ssize_t result =
+            recv(peer.descriptor(), static_cast<char*>(data) + done, length - done, MSG_DONTWAIT);
         if (result > 0) {
             done += static_cast<size_t>(result);
-        } else if (errno != EINTR && errno != EAGAIN) {
+        } else if (result == 0) {
+            PLOX_LOG("IPC recv peer disconnected.");
+            return PLOXLIB_TRANSPORT;
+        } else if (!WaitToRepeat(peer, POLLIN, receiveTimeout)) {
+            if (errno == ETIMEDOUT) {
+                PLOX_LOG("IPC recv timeout, %zu bytes were received.", done);
+                return PLOXLIB_TIMEOUT;
+            }
             PLOX_LOG("IPC receive short read, result is %zd, errno is %d, bytes read %zu / %zu",
                      result, errno, done, length);
             return PLOXLIB_TRANSPORT;
@@ -155,27 +167,34 @@ PloxLibError PloxLib_IpcRecv(const Socket& peer, void* data, size_t length) {
     return PLOXLIB_SUCCESS;
 }
 
-PloxdIpcRequestHeader MakeHeader(uint32_t function, size_t payloadLength) {
+// Header and payload in one piece, so that the daemon wakes up once.
+std::vector<uint8_t> MakeRequest(uint32_t function, const std::vector<uint8_t>& payload) {
     PloxdIpcRequestHeader header = {
-        .payloadLength = payloadLength, .one = 1, .function = function, .processId = processId};
+        .payloadLength = payload.size(), .one = 1, .function = function, .processId = processId};
     // The number means something else on Linux.
     if (HostType_OSIsMlb() && Kernel_Syscall(SYS_prctl, processNameOption, header.caller) != 0) {
         header.caller[0] = '\0';
     }
     header.caller[sizeof header.caller - 1] = '\0';
-    return header;
+    std::vector<uint8_t> request(sizeof header + payload.size());
+    memcpy(request.data(), &header, sizeof header);
+    std::copy(payload.begin(), payload.end(), request.begin() + sizeof header);
+    return request;
 }
 
-// A daemon that ends may reset a connection that it never took up. The next daemon gets the
-// request, which can't have been begun.
-PloxLibError SendHeader(Socket* peer, const PloxdIpcRequestHeader& header, bool* hasSocket) {
+// A daemon that ends may reset a connection that it never took up. The next daemon gets the request
+// as long as nobody can have begun with it.
+PloxLibError SendRequest(Socket* peer, const std::vector<uint8_t>& request, bool* hasSocket) {
     PloxLibError error = PLOXLIB_TRANSPORT;
-    for (int attempt = 0; attempt < 2 && error == PLOXLIB_TRANSPORT; attempt++) {
+    size_t sent = 0;
+    for (int attempt = 0;
+         attempt < 2 && error == PLOXLIB_TRANSPORT && sent < sizeof(PloxdIpcRequestHeader);
+         attempt++) {
         *hasSocket = peer->Open();
         if (!*hasSocket || !peer->Connect()) {
             return PLOXLIB_TRANSPORT;
         }
-        error = PloxLib_IpcSend(*peer, &header, sizeof header);
+        error = PloxLib_IpcSend(*peer, request, &sent);
     }
     return error;
 }
@@ -326,12 +345,9 @@ PloxLibError PloxLibIpcSendPacked(uint32_t function, const std::vector<uint8_t>&
     bool hasSocket = false;
     PloxdIpcReplyHeader header = {};
     Owned<uint8_t> answer;
-    PloxLibError error = SendHeader(&peer, MakeHeader(function, payload.size()), &hasSocket);
+    PloxLibError error = SendRequest(&peer, MakeRequest(function, payload), &hasSocket);
     if (!hasSocket) {
         return error;
-    }
-    if (error == PLOXLIB_SUCCESS) {
-        error = PloxLib_IpcSend(peer, payload.data(), payload.size());
     }
     if (error == PLOXLIB_SUCCESS) {
         error = Receive(peer, &header, &answer);

@@ -18,27 +18,39 @@ void LogError(const char* format, ...) {
     va_end(arguments);
 }
 
-// The functions of the client may be taken away at any moment, so each is read once a line.
+// NULL when nobody would read the line. The client's functions may be taken away at any moment, so
+// each is read once a line.
 PloxLibLogFn WriterOf(PloxLine kind) {
     if (kind == PloxLine::Report) {
         return LogError;
     }
-    const PloxLibLogFn chosen = kind == PloxLine::Log ? ploxLibLog.load() : ploxLibWarn.load();
-    return chosen != nullptr ? chosen : kind == PloxLine::Log ? Log : Warning;
+    const bool isLog = kind == PloxLine::Log;
+    const PloxLibLogFn chosen = isLog ? ploxLibLog.load() : ploxLibWarn.load();
+    if (chosen != nullptr) {
+        return chosen;
+    }
+    if (!isLog) {
+        return Warning;
+    }
+    return Log_IsEnabled(logInfo) ? Log : nullptr;
 }
 
 }  // namespace
 
 void PloxLibWriteLine(PloxLine kind, const char* function, int line, const char* format, ...) {
     const int error = errno;
+    const PloxLibLogFn write = WriterOf(kind);
+    if (write == nullptr) {
+        return;
+    }
     va_list arguments;
     va_start(arguments, format);
     size_t length;
     const Owned<char> text(Str_SafeVasprintf(&length, format, arguments));
     va_end(arguments);
     const bool ended = length > 0 && text.get()[length - 1] == '\n';
-    WriterOf(kind)("%lu:PLOXLIB : %s:%d: %s%s", VThreadBase_GetKernelID(), function, line,
-                   text.get(), ended ? "" : "\n");
+    write("%lu:PLOXLIB : %s:%d: %s%s", VThreadBase_GetKernelID(), function, line, text.get(),
+          ended ? "" : "\n");
     errno = error;
 }
 
