@@ -1,6 +1,5 @@
 # The types of the guest's messages and the routines that encode them: rpcgen makes both.
 find_program(RPCGEN rpcgen REQUIRED)
-set(generatedFolder ${PROJECT_BINARY_DIR}/generated)
 set(guestRpc ${generatedFolder}/net/guestRpc)
 file(MAKE_DIRECTORY ${generatedFolder}/net)
 add_custom_command(
@@ -13,4 +12,3 @@ add_custom_command(
   VERBATIM)
 set_source_files_properties(${guestRpc}Xdr.cpp PROPERTIES COMPILE_OPTIONS -w)
 target_sources(quellixer PRIVATE ${guestRpc}.h ${guestRpc}Xdr.cpp)
-target_include_directories(quellixer PUBLIC $<BUILD_INTERFACE:${generatedFolder}>)

@@ -4,6 +4,7 @@
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -49,7 +50,20 @@ bool EnterOwnRoot() {
     fs::create_directories("/garn/volumes");
     fs::create_directories("/garn/store");
     fs::create_directories("/garn/devices/PMemDisk");
-    return mount("none", "/usr/lib64", "tmpfs", 0, nullptr) == 0;
+    // Programs are still to be started: their loader is one of these links.
+    std::map<fs::path, fs::path> links;
+    for (const auto& entry : fs::directory_iterator("/usr/lib64")) {
+        if (entry.is_symlink()) {
+            links[entry.path()] = fs::read_symlink(entry.path());
+        }
+    }
+    if (mount("none", "/usr/lib64", "tmpfs", 0, nullptr) != 0) {
+        return false;
+    }
+    for (const auto& [link, target] : links) {
+        fs::create_symlink(target, link);
+    }
+    return true;
 }
 
 std::string PathOf(int descriptor) {
@@ -107,8 +121,19 @@ int SimulatedKernel::Open(const char* path, int flags, uint32_t, mode_t mode) {
 
 uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, int32_t*) {
     const uint32_t refusal = current->interfere ? current->interfere(number) : 0;
+    if (refusal != 0) {
+        return refusal;
+    }
+    if (number == SYS_prctl) {
+        strcpy(reinterpret_cast<char*>(arguments[1]), "test");
+        return MLB_OK;
+    }
     const std::lock_guard lock(current->mLock);
-    return refusal != 0 ? refusal : current->Store(number, arguments);
+    if (number == 1212 && current->createDevice) {
+        return current->createDevice(reinterpret_cast<const char*>(arguments[0]),
+                                     reinterpret_cast<const void*>(arguments[1]));
+    }
+    return current->Store(number, arguments);
 }
 
 uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
@@ -202,8 +227,11 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
             return 0;
         case IOCTLCMD_GARN_MOVEDATA:
             return current->MoveData(argument);
-        default:
-            return Fail(ENOTTY);
+        default: {
+            const int error =
+                current->deviceIoctl ? current->deviceIoctl(path, command, argument) : ENOTTY;
+            return error == 0 ? 0 : Fail(error);
+        }
     }
 }
 

@@ -29,6 +29,10 @@ public:
     // Called first for each system call and ioctl; a result other than 0 is the kernel's answer: a
     // status, or an errno value.
     std::function<uint32_t(uint32_t number)> interfere;
+    // For drivers with nodes of their own below /garn/devices: makes one, and answers the ioctls
+    // that the kernel itself doesn't know, with 0 or an errno value.
+    std::function<uint32_t(const std::string& driver, const void* request)> createDevice;
+    std::function<int(const std::string& path, uint32_t command, void* argument)> deviceIoctl;
     uint32_t transferSize = 0;                // of one move of data
     std::map<std::string, uint64_t> objects;  // sizes in the store, by their UUIDs
 
