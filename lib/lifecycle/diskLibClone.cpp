@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID | OPEN_DIRECT;
+constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID;
 
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CLONE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
