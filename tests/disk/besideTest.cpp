@@ -1,16 +1,17 @@
 // One disk, several handles: what one changes the others don't undo.
-#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
+#include <thread>
 
 #include "base/bitVector.h"
 #include "base/owned.h"
 #include "io/fileIO.h"
 #include "quellix/quellix.h"
 #include "support/chainFixture.h"
+#include "support/keys.h"
+#include "support/ownVolume.h"
 
 namespace {
 
@@ -59,6 +60,81 @@ TEST_F(BesideTest, AChangeWithoutTheLockKeepsWhatOthersWrote) {
         writer = OpenChain(name);
         EXPECT_EQ(Get(writer, "writers") + Get(writer, "mine"), "11");
         EXPECT_DISK_OK(DiskLib_Close(writer));
+    }
+}
+
+TEST_F(BesideTest, ChangesAtTheSameTimeAllLast) {
+    constexpr int numThreads = 4;
+    constexpr int rounds = 10;
+    CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskLibHandle reader = OpenChain("disk", OPEN_LOCK | OPEN_RDONLY);  // who isn't in their way
+    const auto key = [](int thread, int round) {
+        return "key" + std::to_string(thread * rounds + round);
+    };
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < numThreads; thread++) {
+        threads.emplace_back([&, thread] {
+            DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+            for (int round = 0; round < rounds; round++) {
+                EXPECT_DISK_OK(DiskLib_DBSet(disk, key(thread, round).c_str(), "1"));
+            }
+            EXPECT_DISK_OK(DiskLib_Close(disk));
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_DISK_OK(DiskLib_Close(reader));
+    DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+    for (int i = 0; i < numThreads * rounds; i++) {
+        EXPECT_EQ(Get(disk, key(0, i).c_str()), "1") << i;
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(BesideTest, WhatAHandleKnowsMayBeOld) {
+    CreateBase("disk", DISKLIB_CREATE_STREAM_OPTIMIZED);
+    DiskLibHandle first = Open(Path("disk"), OPEN_NOIO);
+    DiskLibHandle second = Open(Path("disk"), OPEN_NOIO);
+    const auto expectStored = [&](const std::string& values) {
+        DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+        EXPECT_EQ(Get(disk, "a") + Get(disk, "b"), values);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    };
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "a", "1"));
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "a", "2"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "a", "1"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "b", "1"));
+    expectStored("11");
+    // What doesn't fit changes nothing, now or later.
+    const std::string longValue(7000, 'x');
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "c", longValue.c_str()));
+    EXPECT_EQ(DiskLib_DBSet(first, "a", longValue.c_str()), DISKLIB_INVAL);
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "a", "3"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "b", "2"));
+    expectStored("32");
+    EXPECT_DISK_OK(DiskLib_Close(first));
+    EXPECT_DISK_OK(DiskLib_Close(second));
+}
+
+TEST_F(BesideTest, ADescriptorGetsAnotherKeyWithoutTheLock) {
+    CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    const OwnedKeySafeUserRing first = GenerateKeyRing();
+    const OwnedKeySafeUserRing second = GenerateKeyRing();
+    KeySafeUserRing* current = nullptr;
+    for (KeySafeUserRing* next :
+         {first.get(), second.get(), static_cast<KeySafeUserRing*>(nullptr)}) {
+        DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO, current);
+        DiskLibHandle other = Open(Path("disk"), OPEN_NOIO, current);
+        ASSERT_NE(disk, nullptr);
+        EXPECT_DISK_OK(DiskLib_ReencryptDescriptor(disk, next));
+        EXPECT_DISK_OK(DiskLib_DBSet(disk, "key", "1"));
+        if (next != nullptr) {  // which only this one knows
+            EXPECT_EQ(DiskLib_DBSet(other, "key", "2"), DISKLIB_NEEDKEY);
+        }
+        DiskLib_Close(other);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        current = next;
     }
 }
 
@@ -127,17 +203,13 @@ TEST_F(BesideTest, AFullVolumeDoesNotOpenTheWayToADisk) {
     ASSERT_EQ(pipe(ready) | pipe(done), 0);
     const pid_t child = fork();  // whose mounts end with it
     if (child == 0) {
-        if (unshare(CLONE_NEWNS) != 0 ||
-            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-            mount("none", folder.path().c_str(), "tmpfs", 0, "size=32m") != 0) {
+        const OwnVolume volume(folder.path(), "32m");
+        if (!volume.IsThere()) {
             _exit(2);
         }
         CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
         DiskLibHandle disk = OpenChain("base");
-        std::ofstream fill(folder / "fill");
-        const std::string piece(4096, 'x');
-        while (fill << piece << std::flush) {
-        }
+        volume.Fill("rest");
         // The lock belongs to this process: another one must not get round it.
         const pid_t other = fork();
         if (other == 0) {
