@@ -2,7 +2,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "base/bitVector.h"
@@ -197,40 +199,35 @@ TEST_F(BesideTest, DelayedValuesFitTheRoomInsideAFile) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
+// There is no room for a lock then. Files are what runs out here, which every file system notices.
 TEST_F(BesideTest, AFullVolumeDoesNotOpenTheWayToADisk) {
-    int ready[2];
-    int done[2];
-    ASSERT_EQ(pipe(ready) | pipe(done), 0);
-    const pid_t child = fork();  // whose mounts end with it
-    if (child == 0) {
-        const OwnVolume volume(folder.path(), "32m");
-        if (!volume.IsThere()) {
-            _exit(2);
-        }
-        CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
-        DiskLibHandle disk = OpenChain("base");
-        volume.Fill("rest");
-        // The lock belongs to this process: another one must not get round it.
-        const pid_t other = fork();
-        if (other == 0) {
-            _exit(DiskLib_Unlink(Path("base").c_str(), nullptr) == lockedOut &&
-                          std::filesystem::exists(Path("base"))
-                      ? 0
-                      : 1);
-        }
-        int status = 0;
-        waitpid(other, &status, 0);
-        DiskLib_Close(disk);
-        // Nobody has it any more: a full volume can be given room.
-        const bool deleted = DiskLibOk(DiskLib_Unlink(Path("base").c_str(), nullptr));
-        _exit(WEXITSTATUS(status) == 0 && deleted ? 0 : 1);
+    const OwnVolume volume(folder.path(), "32m,nr_inodes=40");
+    if (!volume.IsThere()) {
+        GTEST_SKIP() << "may not mount";
     }
-    int status = 0;
-    waitpid(child, &status, 0);
-    if (WEXITSTATUS(status) == 2) {
-        GTEST_SKIP() << "no right to mount";
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    int opened[2];
+    ASSERT_EQ(pipe(opened), 0);
+    const pid_t other = fork();
+    if (other == 0) {
+        OpenChain("base");
+        if (write(opened[1], "", 1) == 1) {
+            pause();
+        }
+        _exit(0);
     }
-    EXPECT_EQ(status, 0);
+    char byte = 0;
+    EXPECT_EQ(read(opened[0], &byte, 1), 1);
+    for (int i = 0; std::ofstream(folder / std::to_string(i)); i++) {
+    }
+    EXPECT_EQ(DiskLib_Unlink(Path("base").c_str(), nullptr), lockedOut);
+    EXPECT_TRUE(std::filesystem::exists(Path("base")));
+    // Nobody has it any more: the volume can be given room.
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    EXPECT_DISK_OK(DiskLib_Unlink(Path("base").c_str(), nullptr));
+    close(opened[0]);
+    close(opened[1]);
 }
 
 }  // namespace
