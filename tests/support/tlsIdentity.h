@@ -15,6 +15,8 @@ public:
     const std::string& key() const {
         return mKey;
     }
+    // From here on every client of this process trusts it.
+    void Trust() const;
     std::string certificateText() const {
         return ReadFile(mCertificate);
     }
