@@ -1,527 +1,638 @@
+// Files on the same server share up to two connections, over which their reads are spread.
+//
+// All connections share one lock, under which the HTTP client works. No other lock is held while
+// the client is called, and callers' completions run without any: they may wait for locks that
+// others hold while they queue reads.
 #include "net/httpAIOMgr.h"
 
+#include <errno.h>
+#include <string.h>
 #include <strings.h>
 
 #include <algorithm>
-#include <atomic>
-#include <cstring>
 #include <deque>
+#include <list>
 #include <memory>
-#include <new>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/iov.h"
-#include "base/owned.h"
+#include "base/util.h"
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
 #include "net/http.h"
-#include "platform/log.h"
-#include "system/utilSleep.h"
+#include "net/httpURI.h"
 #include "thread/mxUser.h"
 #include "thread/poll.h"
 
 namespace {
 
-constexpr uint32_t retries = 3;
-constexpr uint32_t ioTimeoutMs = 15000;
-constexpr size_t maximumConnections = 2;
-constexpr uint64_t busyBytes = 4096;  // outstanding for each connection, before another is added
+constexpr size_t connectionLimit = 2;
+constexpr uint64_t busyBytes = 4096;  // outstanding on each connection, before one is added
 constexpr AIOMgrError disconnected = AIOMgr_MakeError(AIOMGR_HTTP, HTTP_DISCONNECTED);
 
-// Locks are taken in this order: that of the HTTP connections, which is held while reads complete,
-// then the manager's, then a server's. So no function of the HTTP client is called under the last
-// two.
 struct Manager {
-    MXUserExclLock* lock;
-    MXUserRecLock* httpLock;  // one for all, so that a completion may read elsewhere
-    std::vector<struct Server*> servers;
-    std::atomic<bool> isSync;
-    uint64_t lastConnectionId;
-    uint64_t lastRequestId;
+    MXUserExclLock* lock = MXUser_CreateExclLock("aioHttpMgrLock", 0xFEFFFFFE);
+    MXUserRecLock* clientLock = MXUser_CreateRecLock("aioHttpCnxLock", RANK_LEAF);
+    std::list<struct Server*> servers;
+    std::atomic<bool> isSync = false;
+    std::atomic<uint64_t> lastConnectionId = 0;
+    std::atomic<uint64_t> lastRequestId = 0;
+
+    ~Manager() {
+        MXUser_DestroyRecLock(clientLock);
+        MXUser_DestroyExclLock(lock);
+    }
 };
 
-// Everything below belongs to the server's lock.
 struct Connection {
-    HttpConnection* http;
     uint64_t id;
-    uint64_t outstanding;  // bytes
-    uint32_t references;   // one of the server, one of each user
-    bool isClosing;        // it broke, and goes with its last user
+    std::string host;
+    HttpConnection* http;
+    std::atomic<uint64_t> outstanding = 0;  // bytes
+    bool isClosing = false;                 // under the server's lock, as all references
+
+    Connection(uint64_t number, const std::string& server, HttpConnection* connection)
+        : id(number), host(server), http(connection) {}
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+    ~Connection() {
+        if (Http_Close(http) != HTTP_SUCCESS) {
+            Log("AIOHTTP: Failed to close connection connId = %lu to '%s'.\n", id, host.c_str());
+        }
+    }
 };
+using ConnectionRef = std::shared_ptr<Connection>;
 
 struct Request {
-    struct Server* server;
-    Connection* connection;
     uint64_t id;
-    std::string url;
+    Server* server;
+    const char* url;
     uint64_t offset;
     uint64_t size;
-    std::vector<iovec> entries;
-    Owned<char> bounce;  // for several entries
-    void* buffer;
+    char* buffer;
+    Owned<char> bounce;  // where several entries are read at once
+    AIOMgrEntries entries;
     uint32_t token;
     AIOMgrCmplFn completion;
     void* clientData;
+    ConnectionRef connection;
+    uint64_t received;
+    AIOMgrError error;
 };
-using OwnedRequest = std::unique_ptr<Request>;
 
-struct Server {
-    Manager* manager;
-    MXUserExclLock* lock;
+// What tells servers apart. Files whose URLs say whom to trust share with their like alone.
+struct Address {
     std::string host;
     uint16_t port;
     bool secure;
-    std::string options;  // of the URL, for the checks of TLS
-    std::vector<Connection*> connections;
-    size_t connecting;    // places taken by connections that are being made
-    uint32_t references;  // one of each handle, one of the retry timer
-    std::atomic<bool> failed;
-    bool hasAllConnections;  // no other could be made
-    bool retryArmed;
-    std::deque<OwnedRequest> pending;
-    size_t active;      // requests that are pending or under way
-    size_t completing;  // completions that are running
+    std::string trust;
 
-    bool IsSame(const Server& other) const {
-        return port == other.port && secure == other.secure && options == other.options &&
+    bool operator==(const Address& other) const {
+        return port == other.port && secure == other.secure && trust == other.trust &&
                strcasecmp(host.c_str(), other.host.c_str()) == 0;
     }
-    // When one breaks, is there another?
-    bool hasOthers() const {
-        return connections.size() >= maximumConnections;
+};
+
+struct Server {
+    Manager* manager;
+    Address address;
+    uint32_t handles = 1;                  // under the manager's lock
+    std::atomic<uint32_t> references = 1;  // one of all handles, one of the armed timer
+    std::atomic<bool> hasFailed = false;   // for good
+
+    MXUserExclLock* lock = MXUser_CreateExclLock("aioHttpSrvLock", 0xFEFFFFFF);
+    MXUserCondVar* changed = MXUser_CreateCondVarExclLock(lock);  // fewer are unfinished
+    std::vector<ConnectionRef> connections = {};
+    bool isConnecting = false;
+    bool takesNoMore = false;  // connections
+    bool isTimerArmed = false;
+    std::deque<Request*> pending = {};
+    std::deque<Request*> answered = {};  // but not yet called back
+    uint64_t unfinished = 0;             // requests whose completion hasn't returned
+
+    ~Server() {
+        MXUser_DestroyCondVar(changed);
+        MXUser_DestroyExclLock(lock);
     }
 };
 
 struct OpenFile {
-    std::string url;
     Server* server;
+    Owned<char> url;
 };
-
-Manager* ManagerOf(AIOMgrEntry* entry) {
-    return static_cast<Manager*>(entry->area);
-}
 
 OpenFile* Of(AIOHandle* handle) {
     return static_cast<OpenFile*>(handle->area);
 }
 
-AIOMgrError ErrorOf(HttpError error) {
-    return error == HTTP_SUCCESS ? AIOMGR_SUCCESS : AIOMgr_MakeError(AIOMGR_HTTP, error);
+Manager* ManagerOf(const AIOHandle* handle) {
+    return static_cast<Manager*>(handle->manager->area);
 }
 
-bool IsRetryable(HttpError error) {
+// A completion that runs on this thread. One that waits for the server doesn't wait for itself.
+struct RunningCompletion {
+    const Server* server;
+    const RunningCompletion* outer;
+};
+thread_local const RunningCompletion* runningCompletion;
+
+uint64_t OwnCompletions(const Server* server) {
+    uint64_t count = 0;
+    for (const auto* each = runningCompletion; each != nullptr; each = each->outer) {
+        count += each->server == server;
+    }
+    return count;
+}
+
+bool IsBroken(HttpError error) {
     return error == HTTP_IO || error == HTTP_DISCONNECTED;
 }
 
-// A new connection with two references, one of them the caller's.
-AIOMgrError Connect(Server* server, const char* url, Connection** connection) {
-    HttpConnection* http = nullptr;
+void Release(Server* server) {
+    if (--server->references == 0) {
+        delete server;
+    }
+}
+
+// --- Connections
+
+// References are given up under the server's lock, and connections are closed without it.
+void Drop(Server* server, ConnectionRef&& connection) {
+    ConnectionRef closed;
+    const MXUserExclGuard locked(server->lock);
+    connection.reset();
+    const auto unused =
+        std::find_if(server->connections.begin(), server->connections.end(),
+                     [](const auto& each) { return each->isClosing && each.use_count() == 1; });
+    if (unused != server->connections.end()) {
+        closed = std::move(*unused);
+        server->connections.erase(unused);
+    }
+}
+
+AIOMgrError Connect(const Server* server, const char* url, ConnectionRef* connection) {
+    HttpConnection* http;
     const HttpError error =
-        Http_Connect(url, retries, ioTimeoutMs, server->manager->httpLock, nullptr, 0, &http);
+        Http_Connect(url, 3, 15000, server->manager->clientLock, nullptr, 0, &http);
     if (error != HTTP_SUCCESS) {
         Log("AIOHTTP: Failed to connect for url '%s' : %s (%d).\n", url, Http_Err2String(error),
             error);
-        return ErrorOf(error);
+        return AIOMgr_MakeError(AIOMGR_HTTP, error);
     }
-    *connection = new Connection{.http = http, .references = 2};
-    {
-        const MXUserExclGuard locked(server->manager->lock);
-        (*connection)->id = ++server->manager->lastConnectionId;
-    }
-    const MXUserExclGuard locked(server->lock);
-    server->connections.push_back(*connection);
+    *connection = std::make_shared<Connection>(++server->manager->lastConnectionId,
+                                               server->address.host, http);
     return AIOMGR_SUCCESS;
 }
 
-void Release(Server* server, Connection* connection) {
-    {
-        const MXUserExclGuard locked(server->lock);
-        connection->references--;
-        if (connection->references > 1 || (connection->references == 1 && !connection->isClosing)) {
-            return;
+// The usable connection with the least to do; none fails the server.
+ConnectionRef PickLeastBusy(Server* server, uint64_t* average) {
+    ConnectionRef best;
+    uint64_t sum = 0;
+    uint64_t usable = 0;
+    for (const ConnectionRef& each : server->connections) {
+        if (!each->isClosing) {
+            sum += each->outstanding;
+            usable++;
+            best = best == nullptr || each->outstanding <= best->outstanding ? each : best;
         }
-        std::erase(server->connections, connection);
     }
-    if (Http_Close(connection->http) != HTTP_SUCCESS) {
-        Log("AIOHTTP: Failed to close connection connId = %lu to '%s'.\n", connection->id,
-            server->host.c_str());
-    }
-    delete connection;
+    *average = usable == 0 ? 0 : sum / usable;
+    server->hasFailed = server->hasFailed || usable == 0;
+    return best;
 }
 
-// The connection with the least to do, or another one when all have much. NULL when none is left.
-Connection* Pick(Server* server, const char* url) {
-    Connection* best = nullptr;
+// NULL when the server has failed. Where all connections are busy this adds one.
+ConnectionRef Pick(Server* server, const char* url) {
+    ConnectionRef best;
     {
         const MXUserExclGuard locked(server->lock);
-        uint64_t sum = 0;
-        size_t usable = 0;
-        for (Connection* connection : server->connections) {
-            if (!connection->isClosing) {
-                sum += connection->outstanding;
-                usable++;
-                if (best == nullptr || connection->outstanding <= best->outstanding) {
-                    best = connection;
-                }
-            }
-        }
-        if (best == nullptr) {
-            return nullptr;
-        }
-        best->references++;
-        if (sum / usable <= busyBytes || server->hasAllConnections ||
-            server->connections.size() + server->connecting >= maximumConnections) {
+        uint64_t average;
+        best = PickLeastBusy(server, &average);
+        if (average <= busyBytes || server->connections.size() >= connectionLimit ||
+            server->isConnecting || server->takesNoMore) {
             return best;
         }
-        server->connecting++;
+        server->isConnecting = true;
     }
-    Connection* added = nullptr;
-    const bool isAdded = Connect(server, url, &added) == AIOMGR_SUCCESS;
-    if (!isAdded) {
-        Log("AIOHTTP: Failed to add another connection to server '%s' during load balancing.\n",
-            server->host.c_str());
-    }
+    ConnectionRef added;
+    const bool isConnected = Connect(server, url, &added) == AIOMGR_SUCCESS;
     {
         const MXUserExclGuard locked(server->lock);
-        server->connecting--;
-        server->hasAllConnections |= !isAdded;
+        server->isConnecting = false;
+        server->takesNoMore = !isConnected;
+        if (isConnected) {
+            server->connections.push_back(added);
+        }
     }
-    if (!isAdded) {
+    if (!isConnected) {
+        Log("AIOHTTP: Failed to add another connection to server '%s' during load balancing.\n",
+            server->address.host.c_str());
         return best;
     }
-    Release(server, best);
+    Drop(server, std::move(best));
     return added;
 }
 
-// Whether a read that broke with its connection may go to another one.
-bool MayRetryElsewhere(Server* server, Connection* connection, HttpError error) {
+// Gives the broken connection up, if there is another one to go on with.
+bool GiveUp(Server* server, const ConnectionRef& broken) {
     const MXUserExclGuard locked(server->lock);
-    const bool mayRetry = IsRetryable(error) && server->hasOthers();
-    connection->isClosing |= mayRetry;
-    return mayRetry;
+    const bool hasOther =
+        std::any_of(server->connections.begin(), server->connections.end(),
+                    [&broken](const auto& each) { return each != broken && !each->isClosing; });
+    broken->isClosing = broken->isClosing || hasOther;
+    return hasOther;
 }
 
-void DropServer(Server* server) {
-    {
-        const MXUserExclGuard managerLocked(server->manager->lock);
-        const MXUserExclGuard locked(server->lock);
-        if (--server->references != 0) {
-            return;
+// --- Requests that wait
+
+// Asks over one connection after the other until one works.
+template <typename Ask>
+AIOMgrError AskAndWait(Server* server, const char* url, const Ask& ask) {
+    while (!server->hasFailed) {
+        ConnectionRef connection = Pick(server, url);
+        if (connection == nullptr) {
+            break;
         }
-        std::erase(server->manager->servers, server);
+        const HttpError error = ask(connection->http);
+        const bool goesOn = IsBroken(error) && GiveUp(server, connection);
+        Drop(server, std::move(connection));
+        if (!goesOn) {
+            return error == HTTP_SUCCESS ? AIOMGR_SUCCESS : AIOMgr_MakeError(AIOMGR_HTTP, error);
+        }
     }
-    Log("AIOHTTP:Closing ServerHandle for '%s'\n", server->host.c_str());
-    while (!server->connections.empty()) {
-        server->connections.front()->isClosing = true;
-        server->connections.front()->references++;
-        Release(server, server->connections.front());
-    }
-    MXUser_DestroyExclLock(server->lock);
-    delete server;
+    return disconnected;
 }
 
-// Tells the caller. The request is no longer active then, so that the caller may wait for others.
-void Complete(OwnedRequest request, uint64_t bytes, AIOMgrError error) {
-    Server* server = request->server;
-    {
-        const MXUserExclGuard locked(server->lock);
-        server->active--;
-        server->completing++;
+AIOMgrError ReadSync(const OpenFile* open, const iovec* entries, uint32_t count, uint64_t offset,
+                     uint64_t size) {
+    const char* url = open->url.get();
+    Owned<char> bounce;
+    if (count != 1) {
+        bounce = AIOMgrAlignedBuffer(size);
+        VERIFY(bounce != nullptr);
+    }
+    void* buffer = bounce == nullptr ? entries[0].iov_base : bounce.get();
+    const AIOMgrError result = AskAndWait(open->server, url, [&](HttpConnection* http) {
+        const HttpError error = Http_Read(http, url, offset, buffer, size, nullptr, nullptr);
+        if (error != HTTP_SUCCESS) {
+            Log("AIOHTTP: %s: Sync request failed for url = '%s', startOffset = %lu, numBytes = "
+                "%lu : %s (%d).\n",
+                "HttpAIOMgrQueue", url, offset, size, Http_Err2String(error), error);
+        }
+        return error;
+    });
+    if (result == AIOMGR_SUCCESS && bounce != nullptr) {
+        IOV_WriteBufToIov(bounce.get(), size, entries, static_cast<int>(count));
+    }
+    return result;
+}
+
+// --- Requests with completions
+
+void Kick(void* data);
+
+// Under the server's lock.
+void ArmTimer(Server* server) {
+    if (!std::exchange(server->isTimerArmed, true)) {
         server->references++;
+        VERIFY(Poll_CB_RTime(Kick, server, 0, false, nullptr) == POLL_REGISTERED);
     }
-    request->completion(request->clientData, request->token, bytes, error);
-    {
-        const MXUserExclGuard locked(server->lock);
-        server->completing--;
-    }
-    DropServer(server);
 }
 
-void Dispatch(Server* server);
-
-void RetryTimer(void* data) {
-    auto* server = static_cast<Server*>(data);
-    {
-        const MXUserExclGuard locked(server->lock);
-        server->retryArmed = false;
-    }
-    Dispatch(server);
-    DropServer(server);
+void Answer(Request* request, uint64_t received, AIOMgrError error) {
+    Server* server = request->server;
+    request->received = received;
+    request->error = error;
+    const MXUserExclGuard locked(server->lock);
+    server->answered.push_back(request);
+    ArmTimer(server);
 }
 
-// Puts a request whose connection broke back to the pending ones. FALSE when there is no other
-// connection: then the server has failed.
+// Lets another connection do it. Without one the server has failed.
 bool Retry(Request* request) {
     Server* server = request->server;
-    {
-        const MXUserExclGuard locked(server->lock);
-        if (!server->hasOthers()) {
-            server->failed = true;
-            return false;
-        }
-        request->connection->isClosing = true;
+    if (!GiveUp(server, request->connection)) {
+        server->hasFailed = true;
+        return false;
     }
-    Release(server, std::exchange(request->connection, nullptr));
+    Drop(server, std::move(request->connection));
     const MXUserExclGuard locked(server->lock);
-    server->pending.emplace_back(request);
-    if (!server->retryArmed) {
-        server->retryArmed = true;
-        server->references++;
-        VERIFY(Poll_CB_RTime(RetryTimer, server, 0, false, nullptr) == POLL_REGISTERED);
-    }
+    server->pending.push_back(request);
+    ArmTimer(server);
     return true;
 }
 
-// Takes the request's bytes off its connection.
-void Unbook(const Request* request) {
-    const MXUserExclGuard locked(request->server->lock);
-    request->connection->outstanding -= request->size;
-}
-
-void ReadCompleted(void* data, uint64_t bytes, HttpError error) {
+// Called by the client, under its lock.
+void Complete(void* data, uint64_t received, HttpError error) {
     auto* request = static_cast<Request*>(data);
-    Unbook(request);
-    if (error != HTTP_SUCCESS || bytes != request->size) {
+    request->connection->outstanding -= request->size;
+    if (error != HTTP_SUCCESS || received != request->size) {
         Log("AIOHTTP: Failed to complete async request ioId = %lu, totalBytes = %lu, "
             "bytesProcessed = %lu : %s (%d).\n",
-            request->id, request->size, bytes, Http_Err2String(error), error);
-        if (IsRetryable(error) && Retry(request)) {
-            return;
-        }
-    } else if (request->bounce != nullptr) {
-        IOV_WriteBufToIov(request->bounce.get(), request->size, request->entries.data(),
-                          static_cast<int>(request->entries.size()));
+            request->id, request->size, received, Http_Err2String(error), error);
     }
-    Release(request->server, request->connection);
-    Complete(OwnedRequest(request), bytes, ErrorOf(error));
+    if (IsBroken(error) && Retry(request)) {
+        return;
+    }
+    Drop(request->server, std::move(request->connection));
+    Answer(request, received,
+           error == HTTP_SUCCESS ? AIOMGR_SUCCESS : AIOMgr_MakeError(AIOMGR_HTTP, error));
 }
 
-// Hands pending requests to connections.
+Request* TakeFirst(Server* server, std::deque<Request*>& queue) {
+    const MXUserExclGuard locked(server->lock);
+    if (queue.empty()) {
+        return nullptr;
+    }
+    Request* first = queue.front();
+    queue.pop_front();
+    return first;
+}
+
+// Hands the pending requests to the client.
 void Dispatch(Server* server) {
-    while (true) {
-        OwnedRequest request;
-        {
-            const MXUserExclGuard locked(server->lock);
-            if (server->pending.empty()) {
-                return;
-            }
-            request = std::move(server->pending.front());
-            server->pending.pop_front();
-        }
-        request->connection = server->failed ? nullptr : Pick(server, request->url.c_str());
+    while (Request* request = TakeFirst(server, server->pending)) {
+        request->connection = Pick(server, request->url);
         if (request->connection == nullptr) {
-            server->failed = true;
-            Complete(std::move(request), 0, disconnected);
+            Answer(request, 0, disconnected);
             continue;
         }
-        {
-            // Before the read: it may be completed, and gone, when the call returns.
-            const MXUserExclGuard locked(server->lock);
-            request->connection->outstanding += request->size;
-        }
-        Request* given = request.release();
-        const HttpError error =
-            Http_Read(given->connection->http, given->url.c_str(), given->offset, given->buffer,
-                      given->size, ReadCompleted, given);
+        // The request may be over, and gone, before the call returns.
+        request->connection->outstanding += request->size;
+        const HttpError error = Http_Read(request->connection->http, request->url, request->offset,
+                                          request->buffer, request->size, Complete, request);
         if (error == HTTP_SUCCESS) {
             continue;
         }
-        Unbook(given);
-        Log("AIOHTTP: %s: Couldn't queue async request for url = '%s', startOffset = %lu, numBytes "
-            "= %lu : %s (%d).\n",
-            "HttpAIOMgrQueueAsyncInt", given->url.c_str(), given->offset, given->size,
+        request->connection->outstanding -= request->size;
+        Log("AIOHTTP: %s: Couldn't queue async request for url = '%s', startOffset = %lu, "
+            "numBytes = %lu : %s (%d).\n",
+            "HttpAIOMgrQueueAsyncInt", request->url, request->offset, request->size,
             Http_Err2String(error), error);
-        if (IsRetryable(error) && Retry(given)) {
+        if (IsBroken(error) && Retry(request)) {
             return;
         }
-        Release(server, given->connection);
-        Complete(OwnedRequest(given), 0, ErrorOf(error));
+        Drop(server, std::move(request->connection));
+        Answer(request, 0, AIOMgr_MakeError(AIOMGR_HTTP, error));
     }
 }
 
-AIOMgrError ReadNow(const OpenFile* open, uint64_t offset, void* buffer, uint64_t size) {
-    Server* server = open->server;
-    const char* url = open->url.c_str();
-    while (true) {
-        Connection* connection = server->failed ? nullptr : Pick(server, url);
-        if (connection == nullptr) {
-            return disconnected;
+// Runs the completions of answered requests. TRUE when there were any.
+bool Deliver(Server* server) {
+    bool hasRun = false;
+    while (Request* next = TakeFirst(server, server->answered)) {
+        const std::unique_ptr<Request> request(next);
+        if (request->bounce != nullptr) {
+            if (request->error == AIOMGR_SUCCESS && request->received == request->size) {
+                IOV_WriteBufToIov(request->bounce.get(), request->size, request->entries.entries(),
+                                  request->entries.count());
+            }
+            request->entries.Forget();
         }
-        const HttpError error =
-            Http_Read(connection->http, url, offset, buffer, size, nullptr, nullptr);
-        const bool again = error != HTTP_SUCCESS && MayRetryElsewhere(server, connection, error);
-        Release(server, connection);
-        if (error == HTTP_SUCCESS) {
+        const RunningCompletion running = {server, runningCompletion};
+        runningCompletion = &running;
+        request->completion(request->clientData, request->token, request->received, request->error);
+        runningCompletion = running.outer;
+        hasRun = true;
+        const MXUserExclGuard locked(server->lock);
+        server->unfinished--;
+        MXUser_BroadcastCondVar(server->changed);
+    }
+    return hasRun;
+}
+
+void Kick(void* data) {
+    auto* server = static_cast<Server*>(data);
+    {
+        const MXUserExclGuard locked(server->lock);
+        server->isTimerArmed = false;
+    }
+    Deliver(server);
+    Dispatch(server);
+    Release(server);
+}
+
+void ReadAsync(const AIOHandle* handle, const OpenFile* open, const iovec* entries, uint32_t count,
+               uint64_t offset, uint64_t size, uint32_t token, AIOMgrCmplFn completion,
+               void* clientData) {
+    Server* server = open->server;
+    auto* request = new Request{.id = ++ManagerOf(handle)->lastRequestId,
+                                .server = server,
+                                .url = open->url.get(),
+                                .offset = offset,
+                                .size = size,
+                                .token = token,
+                                .completion = completion,
+                                .clientData = clientData};
+    if (count == 1) {
+        request->buffer = static_cast<char*>(entries[0].iov_base);
+    } else {
+        request->bounce = AIOMgrAlignedBuffer(size);
+        VERIFY(request->bounce != nullptr);
+        request->buffer = request->bounce.get();
+        request->entries.Keep(entries, count);
+    }
+    {
+        const MXUserExclGuard locked(server->lock);
+        server->pending.push_back(request);
+        server->unfinished++;
+    }
+    Dispatch(server);
+}
+
+// --- Servers
+
+Server* FindServer(const Manager* manager, const Address& address) {
+    const auto found = std::find_if(
+        manager->servers.begin(), manager->servers.end(),
+        [&address](const Server* each) { return !each->hasFailed && each->address == address; });
+    return found == manager->servers.end() ? nullptr : *found;
+}
+
+// A server that nobody else uses: the last request is over.
+void EndServer(Server* server) {
+    std::vector<ConnectionRef> connections;
+    bool hadTimer;
+    {
+        const MXUserExclGuard locked(server->lock);
+        connections.swap(server->connections);
+        hadTimer = server->isTimerArmed;
+    }
+    connections.clear();
+    if (hadTimer && Poll_CB_RTimeRemove(Kick, server, false)) {
+        Release(server);
+    }
+    Release(server);
+}
+
+AIOMgrError FindOrConnect(Manager* manager, const char* url, Address&& address, Server** result) {
+    {
+        const MXUserExclGuard locked(manager->lock);
+        *result = FindServer(manager, address);
+        if (*result != nullptr) {
+            (*result)->handles++;
             return AIOMGR_SUCCESS;
         }
-        Log("AIOHTTP: %s: Sync request failed for url = '%s', startOffset = %lu, numBytes = %lu : "
-            "%s (%d).\n",
-            "HttpAIOMgrQueue", url, offset, size, Http_Err2String(error), error);
-        if (!again) {
-            return ErrorOf(error);
-        }
     }
+    auto* made = new Server{.manager = manager, .address = std::move(address)};
+    ConnectionRef connection;
+    const AIOMgrError error = Connect(made, url, &connection);
+    if (error != AIOMGR_SUCCESS) {
+        Log("AIOHTTP: Failed to open new connection to '%s' : %s (%lx).\n",
+            made->address.host.c_str(), AIOMgr_Err2String(error), error);
+        Release(made);
+        return error;
+    }
+    made->connections.push_back(std::move(connection));
+    {
+        const MXUserExclGuard locked(manager->lock);
+        *result = FindServer(manager, made->address);
+        if (*result == nullptr) {
+            manager->servers.push_back(made);
+            *result = made;
+            return AIOMGR_SUCCESS;
+        }
+        (*result)->handles++;  // somebody was faster
+    }
+    EndServer(made);
+    return AIOMGR_SUCCESS;
 }
+
+// --- The manager's slots
 
 void HttpGetSizes(uint64_t* managerSize, uint64_t* handleSize) {
     *managerSize = sizeof(Manager);
     *handleSize = sizeof(OpenFile);
 }
 
-bool HttpInit(AIOMgrEntry* entry) {
-    new (entry->area) Manager{.lock = MXUser_CreateExclLock("aioHttpMgrLock", 0xFEFFFFFE),
-                              .httpLock = MXUser_CreateRecLock("aioHttpCnxLock", 0xFEFFFFFD)};
-    return Http_Init();
-}
-
-void HttpExit(AIOMgrEntry* entry) {
-    Manager* manager = ManagerOf(entry);
-    MXUser_DestroyExclLock(manager->lock);
-    MXUser_DestroyRecLock(manager->httpLock);
-    manager->~Manager();
-}
-
-// The server in the manager's list that is the same, with one more reference, or NULL.
-Server* FindServer(Manager* manager, const Server& wanted) {
-    const auto found = std::find_if(manager->servers.begin(), manager->servers.end(),
-                                    [&wanted](const Server* each) { return each->IsSame(wanted); });
-    if (found == manager->servers.end()) {
-        return nullptr;
+bool HttpInit(AIOMgrEntry* manager) {
+    if (!Http_Init()) {
+        return false;
     }
-    const MXUserExclGuard locked((*found)->lock);
-    (*found)->references++;
-    return *found;
+    new (manager->area) Manager;
+    return true;
 }
 
-AIOMgrError HttpOpen(AIOMgrEntry* entry, AIOHandle* handle, const char* url, uint32_t, uint32_t) {
-    Manager* manager = ManagerOf(entry);
+void HttpExit(AIOMgrEntry* manager) {
+    static_cast<Manager*>(manager->area)->~Manager();
+}
+
+AIOMgrError HttpOpen(AIOMgrEntry* manager, AIOHandle* handle, const char* url, uint32_t, uint32_t) {
     char* host = nullptr;
-    auto made = std::make_unique<Server>();
-    if (!Http_ParseUrl(url, nullptr, &host, &made->port, nullptr, &made->secure)) {
+    Address address;
+    if (!Http_ParseUrl(url, nullptr, &host, &address.port, nullptr, &address.secure)) {
         Log("AIOHTTP: Failed to parse url '%s'.\n", url);
-        return ErrorOf(HTTP_INVAL);
+        return AIOMgr_MakeError(AIOMGR_HTTP, HTTP_INVAL);
     }
-    const Owned<char> ownedHost(host);
-    const char* options = strchr(url, '#');
-    made->host = host;
-    made->options = options == nullptr ? "" : options;
-    made->manager = manager;
+    const Owned<char> owned(host);
+    address.host = host == nullptr ? "" : host;
+    const char* fragment = strchr(url, '#');
+    address.trust = fragment == nullptr ? "" : fragment;
     Server* server;
-    {
-        const MXUserExclGuard locked(manager->lock);
-        server = FindServer(manager, *made);
+    const AIOMgrError error =
+        FindOrConnect(static_cast<Manager*>(manager->area), url, std::move(address), &server);
+    if (error == AIOMGR_SUCCESS) {
+        new (handle->area) OpenFile{server, Owned<char>(UtilSafeStrdup0(url))};
     }
-    if (server == nullptr) {
-        made->lock = MXUser_CreateExclLock("aioHttpSrvLock", 0xFEFFFFFF);
-        made->references = 1;
-        Connection* connection;
-        const AIOMgrError error = Connect(made.get(), url, &connection);
-        if (error != AIOMGR_SUCCESS) {
-            Log("AIOHTTP: Failed to open new connection to '%s' : %s (%lx).\n", host,
-                AIOMgr_Err2String(error), error);
-            MXUser_DestroyExclLock(made->lock);
-            return error;
-        }
-        Release(made.get(), connection);
-        {
-            const MXUserExclGuard locked(manager->lock);
-            server = FindServer(manager, *made);  // somebody else may have been faster
-            if (server == nullptr) {
-                server = made.release();
-                manager->servers.push_back(server);
-            }
-        }
-        if (made != nullptr) {
-            DropServer(made.release());
-        }
-    }
-    new (handle->area) OpenFile{url, server};
-    return AIOMGR_SUCCESS;
+    return error;
 }
 
 AIOMgrError HttpClose(AIOHandle* handle) {
+    Manager* manager = ManagerOf(handle);
     OpenFile* open = Of(handle);
     Server* server = open->server;
-    bool isDisarmed = false;
+    bool isLast;
     {
-        const MXUserExclGuard locked(server->lock);
-        // Unless its callback is on the way, which then drops the reference itself.
-        if (server->retryArmed && server->references == 2 &&
-            Poll_CB_RTimeRemove(RetryTimer, server, false)) {
-            server->retryArmed = false;
-            isDisarmed = true;
+        const MXUserExclGuard locked(manager->lock);
+        isLast = --server->handles == 0;
+        if (isLast) {
+            manager->servers.remove(server);
         }
     }
-    if (isDisarmed) {
-        DropServer(server);
+    if (isLast) {
+        Log("AIOHTTP:Closing ServerHandle for '%s'\n", server->address.host.c_str());
+        EndServer(server);
     }
-    DropServer(server);
     open->~OpenFile();
     return AIOMGR_SUCCESS;
 }
 
 AIOMgrError HttpQueue(AIOHandle* handle, const iovec* entries, uint32_t count, bool write,
-                      uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
+                      uint64_t offset, uint64_t size, uint32_t token, AIOMgrCmplFn completion,
                       void* clientData) {
     if (write) {
-        return AIOMgr_MakeError(AIOMGR_ERRNO, EPERM);
+        return AIOMgrFromErrno(EPERM);
     }
     const OpenFile* open = Of(handle);
-    Server* server = open->server;
-    Manager* manager = server->manager;
-    const bool isSync = completion == nullptr || manager->isSync;
-    Owned<char> bounce;
-    if (count != 1) {
-        bounce = AIOMgrAlignedBuffer(std::max<uint64_t>(bytes, 1));
-        VERIFY(bounce != nullptr);
-    }
-    void* buffer = bounce != nullptr ? bounce.get() : entries[0].iov_base;
-    if (isSync || bytes == 0) {
-        const AIOMgrError error =
-            bytes == 0 ? AIOMGR_SUCCESS : ReadNow(open, offset, buffer, bytes);
-        if (error == AIOMGR_SUCCESS && bounce != nullptr) {
-            IOV_WriteBufToIov(bounce.get(), bytes, entries, static_cast<int>(count));
-        }
-        if (completion == nullptr) {
-            return error;
-        }
-        completion(clientData, token, error == AIOMGR_SUCCESS ? bytes : 0, error);
+    const bool isAsync = completion != nullptr && !ManagerOf(handle)->isSync;
+    if (isAsync && size != 0 && !open->server->hasFailed) {
+        ReadAsync(handle, open, entries, count, offset, size, token, completion, clientData);
         return AIOMGR_ASYNC;
     }
-    auto request = std::make_unique<Request>();
-    *request = {.server = server,
-                .url = open->url,
-                .offset = offset,
-                .size = bytes,
-                .entries = {entries, entries + count},
-                .bounce = std::move(bounce),
-                .buffer = buffer,
-                .token = token,
-                .completion = completion,
-                .clientData = clientData};
-    {
-        const MXUserExclGuard locked(manager->lock);
-        request->id = ++manager->lastRequestId;
+    const AIOMgrError error = size == 0 ? AIOMGR_SUCCESS
+                              : isAsync ? disconnected
+                                        : ReadSync(open, entries, count, offset, size);
+    if (completion == nullptr) {
+        return error;
     }
-    {
-        const MXUserExclGuard locked(server->lock);
-        server->active++;
-        server->references++;  // the completion may close the file
-        server->pending.push_back(std::move(request));
-    }
-    Dispatch(server);
-    DropServer(server);
+    completion(clientData, token, error == AIOMGR_SUCCESS ? size : 0, error);
     return AIOMGR_ASYNC;
 }
 
-[[noreturn]] void HttpQueueReserved(void) {
+void HttpQueueReserved() {
     NOT_REACHED();
 }
 
 AIOMgrError HttpPosixIoctl(AIOHandle*, int32_t, uint64_t, uint32_t, AIOMgrCmplFn, void*) {
     return AIOMGR_UNSUPPORTED;
+}
+
+bool HttpWait(AIOHandle* handle) {
+    constexpr uint32_t pauseMs = 10;
+    Server* server = Of(handle)->server;
+    const uint64_t own = OwnCompletions(server);
+    for (bool hasWaited = false;; hasWaited = true) {
+        std::vector<ConnectionRef> connections;
+        {
+            const MXUserExclGuard locked(server->lock);
+            if (server->unfinished <= own) {
+                return hasWaited;
+            }
+        }
+        Dispatch(server);
+        {
+            const MXUserExclGuard locked(server->lock);
+            connections = server->connections;
+        }
+        bool hasWorked = false;
+        for (ConnectionRef& each : connections) {
+            hasWorked = Http_Wait(each->http) || hasWorked;
+            Drop(server, std::move(each));
+        }
+        if (Deliver(server) || hasWorked) {
+            continue;
+        }
+        // Others are at the rest.
+        const MXUserExclGuard locked(server->lock);
+        if (server->unfinished > own) {
+            MXUser_TimedWaitCondVarExclLock(server->lock, server->changed, pauseMs);
+        }
+    }
+}
+
+AIOMgrError HttpGetSize(AIOHandle* handle, uint64_t* size) {
+    const OpenFile* open = Of(handle);
+    const char* url = open->url.get();
+    return AskAndWait(open->server, url, [&](HttpConnection* http) {
+        const HttpError error = Http_GetFileSize(http, url, size);
+        if (error != HTTP_SUCCESS) {
+            Log("AIOHTTP: Failed to get file size of '%s', %s (%d).\n", url, Http_Err2String(error),
+                error);
+        }
+        return error;
+    });
 }
 
 AIOMgrError HttpTruncate(AIOHandle*, uint64_t) {
@@ -532,74 +643,13 @@ AIOMgrError HttpSync(AIOHandle*) {
     return AIOMGR_SUCCESS;  // nothing is ever written
 }
 
-// Drives what the connections have under way. FALSE when there was nothing.
-bool WaitForConnections(Server* server) {
-    std::vector<Connection*> connections;
-    {
-        const MXUserExclGuard locked(server->lock);
-        connections = server->connections;
-        for (Connection* connection : connections) {
-            connection->references++;
-        }
-    }
-    bool hasWaited = false;
-    for (Connection* connection : connections) {
-        hasWaited |= Http_Wait(connection->http);
-        Release(server, connection);
-    }
-    return hasWaited;
-}
-
-bool HttpWait(AIOHandle* handle) {
-    Server* server = Of(handle)->server;
-    MXUserRecLock* httpLock = server->manager->httpLock;
-    const bool isCompletion = MXUser_IsCurThreadHoldingRecLock(httpLock);
-    for (bool hasWaited = false;; hasWaited = true) {
-        size_t active;
-        size_t completing;
-        {
-            const MXUserExclGuard locked(server->lock);
-            active = server->active;
-            completing = isCompletion ? 0 : server->completing;
-        }
-        if (active == 0 && completing == 0) {
-            return hasWaited;
-        }
-        Dispatch(server);
-        if (!WaitForConnections(server)) {
-            Util_Usleep(100);  // others are about to finish them
-        }
-    }
-}
-
-AIOMgrError HttpGetSize(AIOHandle* handle, uint64_t* size) {
-    const OpenFile* open = Of(handle);
-    Server* server = open->server;
-    while (true) {
-        Connection* connection = server->failed ? nullptr : Pick(server, open->url.c_str());
-        if (connection == nullptr) {
-            return disconnected;
-        }
-        const HttpError error = Http_GetFileSize(connection->http, open->url.c_str(), size);
-        const bool again = error != HTTP_SUCCESS && MayRetryElsewhere(server, connection, error);
-        Release(server, connection);
-        if (error == HTTP_SUCCESS) {
-            return AIOMGR_SUCCESS;
-        }
-        Log("AIOHTTP: Failed to get file size of '%s', %s (%d).\n", open->url.c_str(),
-            Http_Err2String(error), error);
-        if (!again) {
-            return ErrorOf(error);
-        }
-    }
-}
-
 bool HttpIsHandleAsync(AIOHandle* handle) {
-    return !Of(handle)->server->manager->isSync;
+    return !ManagerOf(handle)->isSync;
 }
 
+// For all files, and for good.
 void HttpForceSyncMode(AIOHandle* handle, bool) {
-    Of(handle)->server->manager->isSync = true;
+    ManagerOf(handle)->isSync = true;
 }
 
 bool HttpSupportsFileSize(AIOHandle*, uint64_t) {
@@ -612,9 +662,11 @@ AIOMgrError HttpGetAllocSize(AIOHandle* handle, uint64_t* logicalSize, uint64_t*
     }
     uint64_t size;
     const AIOMgrError error = HttpGetSize(handle, &size);
-    for (uint64_t* output : {logicalSize, allocatedSize}) {
-        if (error == AIOMGR_SUCCESS && output != nullptr) {
-            *output = size;
+    if (error == AIOMGR_SUCCESS) {
+        for (uint64_t* output : {logicalSize, allocatedSize}) {
+            if (output != nullptr) {
+                *output = size;
+            }
         }
     }
     return error;
