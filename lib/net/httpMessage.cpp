@@ -28,7 +28,7 @@ bool HostPart(const URIInfo* url, bool needsPort, std::string* text) {
     const char* port = url->port != nullptr                  ? url->port
                        : needsPort && url->scheme != nullptr ? URI_GetDefaultPort(url->scheme)
                                                              : nullptr;
-    *text = url->isIPv6 ? "[" + std::string(host.get()) + "]" : host.get();
+    *text = url->isIPv6 ? std::string("[").append(host.get()).append("]") : host.get();
     if (port != nullptr) {
         *text += std::string(":") + port;
     }
