@@ -172,6 +172,10 @@ void AsyncTCPSocketCancelSends(AsyncTCPSocket* socket);
 AsyncSocketError AsyncTCPSocketSendBlocking(AsyncSocket* socket, const void* buffer, int32_t length,
                                             int32_t* sent, int32_t timeoutMs);
 
+// The same, but what is `isWhole` goes out to its end, sooner or later, once it has begun.
+AsyncSocketError AsyncTCPSocketSendAndWait(AsyncSocket* socket, const void* buffer, int32_t length,
+                                           int32_t* sent, int32_t timeoutMs, bool isWhole);
+
 // --- asyncTCPSocketTls.cpp
 
 bool AsyncTCPSocketConnectSSL(AsyncSocket* socket, TlsVerifyParams* verify, const char* hostName,

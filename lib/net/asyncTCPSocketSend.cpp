@@ -109,9 +109,10 @@ AsyncSocketError Queue(AsyncTCPSocket* socket, const void* buffer, int32_t lengt
     return ASYNCSOCKET_SUCCESS;
 }
 
-// Takes back a send that took too long, and returns what went out of it. TLS has enciphered what it
-// tried to write last, and can't forget it: that piece counts as sent, and goes out later.
-int32_t TakeBack(AsyncTCPSocket* socket, const BlockingSend* waiter) {
+// Takes back a send that took too long, and returns what went out of it. Some has to go out later,
+// and counts as sent, too: all of it when a beginning alone is of no use to the peer, and what TLS
+// tried to write last, which it has enciphered and can't forget.
+int32_t TakeBack(AsyncTCPSocket* socket, const BlockingSend* waiter, bool isWhole) {
     const auto send = std::find_if(socket->sends.begin(), socket->sends.end(),
                                    [waiter](const auto& each) { return each.waiter == waiter; });
     if (send != socket->sends.begin()) {
@@ -119,8 +120,12 @@ int32_t TakeBack(AsyncTCPSocket* socket, const BlockingSend* waiter) {
         return 0;
     }
     const int32_t sent = std::exchange(socket->sendPos, 0);
-    const int32_t rest = std::min(send->length - sent, tlsRecordSize);
-    if (!SSL_IsEncrypted(socket->sslSock) || !socket->sendBufFull) {
+    const int32_t left = send->length - sent;
+    const bool isEnciphered = SSL_IsEncrypted(socket->sslSock) && socket->sendBufFull;
+    const int32_t rest = isWhole && (sent != 0 || isEnciphered) ? left
+                         : isEnciphered                         ? std::min(left, tlsRecordSize)
+                                                                : 0;
+    if (rest == 0) {
         socket->sends.pop_front();
         return sent;
     }
@@ -214,8 +219,13 @@ void AsyncTCPSocketCancelSends(AsyncTCPSocket* socket) {
     }
 }
 
-AsyncSocketError AsyncTCPSocketSendBlocking(AsyncSocket* base, const void* buffer, int32_t length,
+AsyncSocketError AsyncTCPSocketSendBlocking(AsyncSocket* socket, const void* buffer, int32_t length,
                                             int32_t* sent, int32_t timeoutMs) {
+    return AsyncTCPSocketSendAndWait(socket, buffer, length, sent, timeoutMs, false);
+}
+
+AsyncSocketError AsyncTCPSocketSendAndWait(AsyncSocket* base, const void* buffer, int32_t length,
+                                           int32_t* sent, int32_t timeoutMs, bool isWhole) {
     AsyncTCPSocket* socket = AsTCP(base);
     if (sent != nullptr) {
         *sent = 0;
@@ -243,8 +253,9 @@ AsyncSocketError AsyncTCPSocketSendBlocking(AsyncSocket* base, const void* buffe
         }
     }
     if (!waiter.isOver) {
-        waiter.sent = TakeBack(socket, &waiter);
-    } else if (waiter.sent == length) {
+        waiter.sent = TakeBack(socket, &waiter, isWhole);
+    }
+    if (waiter.sent == length) {
         error = ASYNCSOCKET_SUCCESS;  // whatever came afterwards
     }
     if (sent != nullptr) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "net/asyncTCPSocketInt.h"
 #include "net/webSocketInt.h"
 #include "platform/log.h"
 
@@ -109,14 +110,12 @@ void FrameSent(const void*, int32_t length, AsyncSocket*, void* data) {
     AsyncSocketRelease(send->ws);
 }
 
-// Sends the frame from the given place on.
-AsyncSocketError SendFrame(std::unique_ptr<FrameSend> send, size_t from = 0) {
+AsyncSocketError SendFrame(std::unique_ptr<FrameSend> send) {
     WebSocket* ws = send->ws;
     AsyncSocketAddRef(ws);
-    const uint8_t* bytes = send->frame.bytes.get() + from;
-    const auto length = static_cast<int32_t>(send->frame.length - from);
     const AsyncSocketError error =
-        AsyncSocket_Send(ws->transport, bytes, length, FrameSent, send.get());
+        AsyncSocket_Send(ws->transport, send->frame.bytes.get(),
+                         static_cast<int32_t>(send->frame.length), FrameSent, send.get());
     if (error == ASYNCSOCKET_SUCCESS) {
         send.release();  // NOLINT: FrameSent has it, and may have freed it
     } else {
@@ -339,25 +338,13 @@ AsyncSocketError WebSocketSendBlocking(AsyncSocket* socket, const void* buffer, 
     if (buffer == nullptr || !FitsFrame(length)) {
         return ASYNCSOCKET_INVALID;
     }
-    std::unique_ptr<FrameSend> send(new FrameSend{
-        .ws = ws, .frame = BuildFrame(ws, binaryFrame, buffer, static_cast<size_t>(length))});
-    const auto frameLength = static_cast<int32_t>(send->frame.length);
-    int32_t written = 0;
+    const Frame frame = BuildFrame(ws, binaryFrame, buffer, static_cast<size_t>(length));
     AsyncSocket* transport = ws->transport;
     const AsyncSocketHold held(transport);
-    // Not through the function of all sockets: the wait gives the lock up only once.
-    AsyncSocketError error = transport->vt->SendBlocking(transport, send->frame.bytes.get(),
-                                                         frameLength, &written, timeoutMs);
-    if (error == ASYNCSOCKET_TIMEOUT && written > 0 && ws->state == AsyncSocketConnected) {
-        // Half a frame would ruin the stream: the rest follows by itself, so all counts as sent.
-        error = written == frameLength ? ASYNCSOCKET_SUCCESS
-                                       : SendFrame(std::move(send), static_cast<size_t>(written));
-        written = error == ASYNCSOCKET_SUCCESS ? frameLength : written;
-    }
-    if (sent != nullptr) {
-        *sent = written;
-    }
-    return error;
+    // Half a frame would ruin the stream. Not through the function of all sockets: the wait gives
+    // the lock up only once.
+    return AsyncTCPSocketSendAndWait(transport, frame.bytes.get(),
+                                     static_cast<int32_t>(frame.length), sent, timeoutMs, true);
 }
 
 AsyncSocketError WebSocketSendCloseFrame(WebSocket* ws, uint16_t status) {

@@ -11,6 +11,7 @@
 
 #include <random>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/owned.h"
@@ -280,6 +281,27 @@ asyncio.run(main())
     EXPECT_EQ(fscanf(server, "%d", &status), 1);
     EXPECT_EQ(status, 1000);
     EXPECT_EQ(pclose(server), 0);
+}
+
+// Its client reads late, while others send, too.
+TEST_F(WebSocketTest, AFrameThatTakesTooLongStaysInOnePiece) {
+    const int socket = ConnectRaw();
+    ASSERT_TRUE(mPoll.WaitFor([&] { return mServer.socket != nullptr; }));
+    const std::string block(5000000, 'x');
+    std::thread other([this] {
+        usleep(20000);
+        const MXUserRecGuard locked(mPoll.lock());
+        mServer.Send("behind");
+    });
+    int32_t sent = 0;
+    EXPECT_EQ(AsyncSocket_SendBlocking(mServer.socket, block.data(), 5000000, &sent, 100),
+              ASYNCSOCKET_SUCCESS);
+    EXPECT_EQ(sent, 5000010);
+    other.join();
+    std::string received(5000018, '\0');
+    EXPECT_EQ(recv(socket, received.data(), received.size(), MSG_WAITALL), 5000018);
+    EXPECT_TRUE(received == "\x82\x7F\0\0\0\0\0\x4C\x4B\x40"s + block + "\x82\6behind"s);
+    close(socket);
 }
 
 TEST_F(WebSocketTest, JudgesFrames) {
