@@ -173,7 +173,7 @@ bool GetData(const char* url, const char* userAgent, FILE* stream, bool quiet, u
     if (!isRequest) {
         return Fail(failure, HTTP_CONNECT, "can't create request");
     }
-    const OwnedSock sock = Connect(host.get(), port, secure, failure);
+    OwnedSock sock = Connect(host.get(), port, secure, failure);
     if (sock == nullptr) {
         return false;
     }
@@ -196,6 +196,7 @@ bool GetData(const char* url, const char* userAgent, FILE* stream, bool quiet, u
     const char* location;
     if (code >= 300 && HttpGetStringFromHeader(head.data(), head.size(), "Location", &location)) {
         const std::string target(location, strcspn(location, "\r\n"));
+        sock.reset();
         return GetData(target.c_str(), userAgent, stream, quiet, depth + 1, failure);
     }
     if (end == all.npos) {

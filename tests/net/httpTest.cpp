@@ -1,123 +1,67 @@
 // The HTTP client against a server that answers as each test wants, well or badly.
 #include "net/http.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <stdlib.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <random>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "base/owned.h"
 #include "net/httpProxy.h"
 #include "pollThread.h"
 #include "support/logCapture.h"
+#include "support/scriptedServer.h"
 
 namespace {
 
-// Serves one connection after the other. An answer with "Connection: close" ends its connection,
-// and so does an empty one; "silence" is none at all.
-class ScriptedServer {
+// Answers each request. An answer with "Connection: close" ends its connection, and so does an
+// empty one; "silence" is none at all.
+class AnsweringServer {
 public:
     using Answer = std::function<std::string(const std::string& request)>;
 
-    explicit ScriptedServer(Answer answer) : mAnswer(std::move(answer)) {
-        mListener = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t length = sizeof address;
-        EXPECT_EQ(bind(mListener, reinterpret_cast<sockaddr*>(&address), length), 0);
-        EXPECT_EQ(getsockname(mListener, reinterpret_cast<sockaddr*>(&address), &length), 0);
-        EXPECT_EQ(listen(mListener, 10), 0);
-        mPort = ntohs(address.sin_port);
-        mThread = std::thread([this] { Serve(); });
-    }
-    ~ScriptedServer() {
-        mStopping = true;
-        shutdown(mListener, SHUT_RDWR);
-        {
-            const std::lock_guard locked(mLock);
-            shutdown(mConnection, SHUT_RDWR);
-        }
-        mThread.join();
-        close(mListener);
-    }
-    ScriptedServer(const ScriptedServer&) = delete;
-    ScriptedServer& operator=(const ScriptedServer&) = delete;
+    explicit AnsweringServer(Answer answer)
+        : mAnswer(std::move(answer)), mServer([this](int socket, int) { Serve(socket); }) {}
 
     std::string url() const {
-        return "http://127.0.0.1:" + std::to_string(mPort) + "/file";
+        return mServer.url("file");
     }
     int connections() const {
-        return mConnections;
+        return mServer.connections();
     }
     int requests() const {
         return mRequests;
     }
 
 private:
-    void Serve() {
-        while (!mStopping) {
-            const int connection = accept(mListener, nullptr, nullptr);
-            if (connection == -1) {
-                return;
-            }
-            mConnections++;
-            {
-                const std::lock_guard locked(mLock);
-                mConnection = connection;
-            }
-            ServeConnection(connection);
-            const std::lock_guard locked(mLock);
-            mConnection = -1;
-            close(connection);
-        }
-    }
-    void ServeConnection(int connection) {
-        std::string received;
-        char piece[4096];
-        while (true) {
-            const size_t end = received.find("\r\n\r\n");
-            if (end == received.npos) {
-                const ssize_t length = read(connection, piece, sizeof piece);
-                if (length <= 0) {
-                    return;
-                }
-                received.append(piece, static_cast<size_t>(length));
+    void Serve(int socket) {
+        for (std::string head; !(head = ScriptedServer::ReadHead(socket)).empty();) {
+            mRequests++;
+            const std::string answer = mAnswer(head);
+            if (answer == "silence") {
                 continue;
             }
-            mRequests++;
-            const std::string answer = mAnswer(received.substr(0, end + 4));
-            received.erase(0, end + 4);
-            if (answer != "silence") {
-                send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
-                if (answer.empty() || answer.find("Connection: close") != answer.npos) {
-                    // What is unread at a close would take the answers with it.
-                    shutdown(connection, SHUT_WR);
-                    while (read(connection, piece, sizeof piece) > 0) {
-                    }
-                    return;
+            ScriptedServer::Say(socket, answer);
+            if (answer.empty() || answer.find("Connection: close") != answer.npos) {
+                // What is unread at a close would take the answers with it.
+                shutdown(socket, SHUT_WR);
+                char unread[4096];
+                while (read(socket, unread, sizeof unread) > 0) {
                 }
+                return;
             }
         }
     }
 
     const Answer mAnswer;
-    int mListener;
-    uint16_t mPort;
-    std::mutex mLock;
-    int mConnection = -1;
-    std::atomic<bool> mStopping = false;
-    std::atomic<int> mConnections = 0;
     std::atomic<int> mRequests = 0;
-    std::thread mThread;
+    ScriptedServer mServer;
 };
 
 std::string FileByte(uint64_t place) {
@@ -179,7 +123,7 @@ protected:
         EXPECT_TRUE(Http_Init());
         Read::order.clear();
     }
-    HttpConnection* Connect(const ScriptedServer& server, uint32_t retries = 2,
+    HttpConnection* Connect(const AnsweringServer& server, uint32_t retries = 2,
                             uint32_t timeoutMs = 5000) const {
         HttpConnection* connection = nullptr;
         EXPECT_EQ(Http_Connect(server.url().c_str(), retries, timeoutMs, poll.lock(), nullptr, 0,
@@ -230,7 +174,7 @@ TEST_F(HttpTest, TakesOnlyWhatItAskedFor) {
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
         const LogCapture log;
-        const ScriptedServer server([&](const std::string&) { return each.answer; });
+        const AnsweringServer server([&](const std::string&) { return each.answer; });
         HttpConnection* connection = Connect(server, 1);
         std::string buffer(4, '?');
         EXPECT_EQ(
@@ -247,7 +191,7 @@ TEST_F(HttpTest, TakesOnlyWhatItAskedFor) {
 
 TEST_F(HttpTest, ReadsArePipelinedAndKeepTheirOrder) {
     std::atomic<bool> mayAnswer = false;
-    const ScriptedServer server([&](const std::string& request) {
+    const AnsweringServer server([&](const std::string& request) {
         while (!mayAnswer) {
             usleep(1000);
         }
@@ -283,7 +227,7 @@ TEST_F(HttpTest, ReadsArePipelinedAndKeepTheirOrder) {
 
 TEST_F(HttpTest, ConnectsAgainAsOftenAsItTakes) {
     std::atomic<int> count = 0;
-    const ScriptedServer server([&](const std::string& request) {
+    const AnsweringServer server([&](const std::string& request) {
         std::string answer = ServeRange(request);
         switch (++count % 4) {
             case 0:  // hangs up behind each fourth answer, and in the middle of others
@@ -320,7 +264,7 @@ TEST_F(HttpTest, ConnectsAgainAsOftenAsItTakes) {
 }
 
 TEST_F(HttpTest, GivesASilentServerUp) {
-    const ScriptedServer server([](const std::string&) { return "silence"; });
+    const AnsweringServer server([](const std::string&) { return "silence"; });
     HttpConnection* connection = Connect(server, 1, 100);
     Read read(0, 10);
     read.Start(connection, server.url());
@@ -335,7 +279,7 @@ TEST_F(HttpTest, GivesASilentServerUp) {
 
 TEST_F(HttpTest, ACompletionMayCloseTheConnection) {
     for (const bool isWaitedFor : {false, true}) {
-        const ScriptedServer server(ServeRange);
+        const AnsweringServer server(ServeRange);
         HttpConnection* connection = Connect(server);
         std::vector<Read> reads(10, Read(0, 5000));
         Read::order.clear();
@@ -356,7 +300,7 @@ TEST_F(HttpTest, ACompletionMayCloseTheConnection) {
 }
 
 TEST_F(HttpTest, CompletionsMayReadOn) {
-    const ScriptedServer server(ServeRange);
+    const AnsweringServer server(ServeRange);
     HttpConnection* connection = Connect(server);
     Read second(100, 200);
     Read first(0, 100);
@@ -376,7 +320,7 @@ TEST_F(HttpTest, CompletionsMayReadOn) {
 // Whatever a server sends, each read ends, and nothing else happens.
 TEST_F(HttpTest, SurvivesAnyAnswer) {
     std::minstd_rand random(11);
-    const ScriptedServer server([&](const std::string& request) {
+    const AnsweringServer server([&](const std::string& request) {
         std::string answer = ServeRange(request);
         const size_t head = answer.find("\r\n\r\n") + 4;
         for (uint32_t damage = random() % 4; damage > 0; damage--) {
@@ -424,7 +368,7 @@ TEST_F(HttpTest, DownloadsAreWholeOrFail) {
     };
     const LogCapture log;
     for (const auto& each : cases) {
-        const ScriptedServer server([&each](const std::string& request) {
+        const AnsweringServer server([&each](const std::string& request) {
             std::string answer = each.answer;
             if (const size_t self = answer.find("SELF"); self != answer.npos) {
                 answer.replace(self, 4, request.substr(4, request.find(' ', 4) - 4));
@@ -444,7 +388,7 @@ TEST_F(HttpTest, DownloadsAreWholeOrFail) {
 }
 
 TEST_F(HttpTest, RefusesOtherServersAndBadArguments) {
-    const ScriptedServer server(ServeRange);
+    const AnsweringServer server(ServeRange);
     HttpConnection* connection = nullptr;
     for (const uint32_t retries : {0, 5}) {
         EXPECT_EQ(Http_Connect(server.url().c_str(), retries, 1, nullptr, nullptr, 0, &connection),
