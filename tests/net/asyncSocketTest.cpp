@@ -187,15 +187,15 @@ protected:
     }
 };
 
-std::string NameOf(const testing::TestParamInfo<Family>& info) {
+void PrintTo(Family family, std::ostream* stream) {
     static constexpr const char* names[] = {"IPv4", "IPv6", "UnixDomain", "Vsock", "TLS"};
-    return names[static_cast<int>(info.param)];
+    *stream << names[static_cast<int>(family)];
 }
 
 INSTANTIATE_TEST_SUITE_P(AsyncSocket, AnyFamily,
                          testing::Values(Family::ipv4, Family::ipv6, Family::unixDomain,
                                          Family::vsock, Family::tls),
-                         NameOf);
+                         testing::PrintToStringParamName());
 
 // Begins to talk once the socket is ready, after a handshake if there is to be one.
 struct Beginning {
