@@ -328,9 +328,10 @@ ObjLibError ObjLib_GetBackendNames(ObjBackendNames** names) {
     if (state == nullptr) {
         return OBJLIB_NOT_INITED;
     }
+    const uint32_t numTypes = state->numTypes;  // others may come meanwhile
     auto* list = static_cast<ObjBackendNames*>(UtilSafeCalloc0(1, sizeof(ObjBackendNames)));
-    list->names = static_cast<char**>(UtilSafeCalloc0(state->numTypes, sizeof(char*)));
-    for (ObjType type = 1; type < state->numTypes; type++) {
+    list->names = static_cast<char**>(UtilSafeCalloc0(numTypes, sizeof(char*)));
+    for (ObjType type = 1; type < numTypes; type++) {
         if (const char* name = ObjLib_Type2Str(type)) {
             list->names[list->count++] = UtilSafeStrdup0(name);
         }
