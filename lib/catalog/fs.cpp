@@ -181,7 +181,10 @@ ECode FS::Remove(const std::string& path) {
 ECode FS::Open(const std::string& path, uint32_t access, std::shared_ptr<FSFile>& file) {
     FileIODescriptor opened;
     FileIO_Invalidate(&opened);
-    const FileIOResult result = FileIO_Create(&opened, path.c_str(), access, FILEIO_OPEN, mode);
+    FileIOResult result = FileIO_Create(&opened, path.c_str(), access, FILEIO_OPEN, mode);
+    if (result == FILEIO_ERROR && errno == EWOULDBLOCK) {
+        result = FILEIO_LOCK_FAILED;  // somebody has a lease on it
+    }
     switch (result) {
         case FILEIO_SUCCESS:
             file = std::make_shared<FSFile>(opened);
