@@ -32,9 +32,9 @@
 #include "catalog/loggerInt.h"
 #include "catalog/optimisticFileMutexInt.h"
 #include "catalog/shardStatesInt.h"
-#include "catalog/tidyInt.h"
 #include "catalog/shard_item.pb.h"
 #include "catalog/storage_data.pb.h"
+#include "catalog/tidyInt.h"
 
 namespace HrbLib {
 

@@ -6,14 +6,14 @@
 #include <thread>
 
 #include "catalog/fileVClockInt.h"
+#include "catalog/future_shard_item.pb.h"
+#include "catalog/metadata.pb.h"
 #include "catalog/optimisticFileMutexInt.h"
 #include "catalog/shardRecordInt.h"
 #include "catalog/shardStatesInt.h"
+#include "catalog/sync_token.pb.h"
 #include "catalog/tributaryInt.h"
 #include "catalogFixture.h"
-#include "future_shard_item.pb.h"
-#include "metadata.pb.h"
-#include "sync_token.pb.h"
 
 namespace {
 
