@@ -86,6 +86,26 @@ std::unordered_map<CatalogKey, KeyOutcome> ItemCache::All(uint32_t pts) const {
     return outcomes;
 }
 
+std::vector<KeyChange> ItemCache::Changes(uint32_t first, uint32_t last) const {
+    std::vector<KeyChange> changes;
+    {
+        const std::shared_lock lock(mMutex);
+        for (const auto& [key, items] : mItems) {
+            for (const CacheItem& item : items) {
+                const bool tells = item.action == ::Proto::kShardActionAdd ||
+                                   item.action == ::Proto::kShardActionUpdate ||
+                                   item.action == ::Proto::kShardActionMoveOut ||
+                                   item.action == ::Proto::kShardActionRemove;
+                if (tells && item.pts >= first && item.pts <= last) {
+                    changes.push_back({key, item.pts, item.action});
+                }
+            }
+        }
+    }
+    std::ranges::sort(changes, {}, &KeyChange::pts);
+    return changes;
+}
+
 bool ItemCache::TakeNotice(uint32_t pts, Notice& notice) {
     const std::unique_lock lock(mMutex);
     while (!mDue.empty() && mDue.top().pts <= pts) {

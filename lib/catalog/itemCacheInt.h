@@ -31,6 +31,13 @@ struct KeyOutcome {
     std::string value;  // when present
 };
 
+// One change of a disk that says what is there now.
+struct KeyChange {
+    CatalogKey key;
+    uint32_t pts;
+    ::Proto::EShardAction action;  // Add, Update, MoveOut or Remove
+};
+
 class ItemCache {
 public:
     // A change that hasn't been told yet.
@@ -48,6 +55,9 @@ public:
     // As of the stamp.
     KeyOutcome Find(const CatalogKey& key, uint32_t pts) const;
     std::unordered_map<CatalogKey, KeyOutcome> All(uint32_t pts) const;
+
+    // All changes with stamps from `first` to `last`, by their stamps.
+    std::vector<KeyChange> Changes(uint32_t first, uint32_t last) const;
 
     // Takes the oldest notice up to the stamp. FALSE when there is none.
     bool TakeNotice(uint32_t pts, Notice& notice);

@@ -35,6 +35,7 @@
 #include "catalog/shard_item.pb.h"
 #include "catalog/storage_data.pb.h"
 #include "catalog/tidyInt.h"
+#include "catalog/tributaryInt.h"
 
 namespace HrbLib {
 
@@ -69,6 +70,11 @@ public:
     void Cancel() {
         mCancelled = true;
     }
+    ECode CheckCancelled() const;
+    // Returns when nothing is being read or written.
+    void WaitForWork() {
+        mWork.WaitUntilNone();
+    }
 
     // --- Changes (raStorageWrite.cpp). `pts` is the stamp of the change.
 
@@ -78,6 +84,10 @@ public:
     ECode Patch(const CatalogKey& key, const Patcher& patch, uint32_t& pts);  // NotFound
     // `action` is kShardActionRemove or kShardActionMoveOut.
     ECode Remove(const CatalogKey& key, ::Proto::EShardAction action, uint32_t& pts);  // NotFound
+
+    // Of a record that the function agrees to; NotFound for any other, too.
+    ECode RemoveIf(const CatalogKey& key,
+                   const std::function<bool(const Proto::StorageData&)>& agrees, uint32_t& pts);
 
     // --- Answers (raStorageQuery.cpp)
 
@@ -89,6 +99,18 @@ public:
     ECode VerifyHasKey(const CatalogKey& key);
     // All keys as of the last safe stamp, in no order.
     ECode List(std::vector<CatalogKey>& keys);
+    // All changes after the tidy with stamps from `first` to `last`, by their stamps.
+    std::vector<KeyChange> Changes(uint32_t first, uint32_t last) const {
+        return mCache.Changes(first, last);
+    }
+    // What has changed after the stamp, as far as all is known, without a look for news: the last
+    // change of each disk. All disks when the stamp says nothing any more.
+    struct DeltaResult {
+        bool isFull = false;
+        std::vector<KeyChange> changes;
+        uint32_t next = 0;  // where to go on
+    };
+    ECode Delta(uint32_t from, DeltaResult& delta);
     // Tells every change up to the last safe stamp once, the oldest first. A function that fails
     // ends this, and its change is told again; an empty one is skipped.
     ECode Notify(const KeyFn& onRemoved, const RecordFn& onUpdated, const KeyFn& onUnknown);
@@ -107,6 +129,7 @@ public:
     // The newest on disk, or 0. Removes those that nobody needs.
     ECode CheckForLatestTidy(uint32_t& index);
     ECode SwitchTidy(uint32_t index);
+    ECode SwitchToLatestTidy();
     ECode GenerateTidy(uint32_t index);
     // The stamp that a new tidy can have; 0 when there is nothing to tidy.
     uint32_t SelectMigrationTidy();
@@ -191,6 +214,7 @@ private:
     const std::shared_ptr<Logger> mLogger;
     FileVClock mVClock;
     std::atomic<bool> mCancelled = false;
+    Borrowers mWork;  // changes, and reading what other hosts changed
 
     std::mutex mLoadMutex;  // around loading everything anew
 

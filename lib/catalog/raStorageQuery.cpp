@@ -1,4 +1,7 @@
 // Storage of the catalog: answers.
+#include <algorithm>
+#include <unordered_set>
+
 #include "catalog/raStorageInt.h"
 
 namespace HrbLib {
@@ -10,6 +13,14 @@ ECode ParseStorageData(const std::string& bytes, Proto::StorageData& value) {
     tse::SetError(ECode::InvalidData, "the data is not a valid protobuf");
     tse::gErr->message << ": size = " << bytes.size();
     return ECode::InvalidData;
+}
+
+ECode RAStorage::CheckCancelled() const {
+    if (!mCancelled) {
+        return ECode::Success;
+    }
+    tse::SetError(ECode::Canceled);
+    return ECode::Canceled;
 }
 
 ECode RAStorage::View(Freshness freshness, std::shared_lock<std::shared_mutex>& lock,
@@ -125,15 +136,45 @@ ECode RAStorage::List(std::vector<CatalogKey>& keys) {
         }
     }
     return tidy->ForEach(0, tidy->Count(), [&](const TidyItem& item) {
-        if (mCancelled) {
-            tse::SetError(ECode::Canceled);
-            return ECode::Canceled;
-        }
         if (!changed.contains(item.key)) {
             keys.push_back(item.key);
         }
-        return ECode::Success;
+        return CheckCancelled();
     });
+}
+
+ECode RAStorage::Delta(uint32_t from, DeltaResult& delta) {
+    uint32_t clock = 0;
+    ECode result = mVClock.Current(clock);
+    std::shared_lock<std::shared_mutex> lock;
+    std::shared_ptr<const Tidy> tidy;
+    if (result == ECode::Success) {
+        result = View(Freshness::AsItIs, lock, tidy);
+    }
+    if (result != ECode::Success) {
+        return result;
+    }
+    // A stamp that is still to come was given before another host reset the catalog.
+    delta.isFull = from == 0 || from < tidy->Index() || from > clock;
+    delta.next = std::max(LastSafePts(), delta.isFull ? 0 : from);
+    delta.changes = mCache.Changes(delta.isFull ? 0 : from + 1, delta.next);
+    lock.unlock();
+
+    // Of each disk the last change counts.
+    std::unordered_set<CatalogKey> seen;
+    std::ranges::reverse(delta.changes);
+    std::erase_if(delta.changes,
+                  [&](const KeyChange& change) { return !seen.insert(change.key).second; });
+    if (delta.isFull) {
+        result = tidy->ForEach(0, tidy->Count(), [&](const TidyItem& item) {
+            if (!seen.contains(item.key)) {
+                delta.changes.push_back({item.key, tidy->Index(), ::Proto::kShardActionAdd});
+            }
+            return CheckCancelled();
+        });
+    }
+    std::ranges::reverse(delta.changes);
+    return result;
 }
 
 ECode RAStorage::Notify(const KeyFn& onRemoved, const RecordFn& onUpdated, const KeyFn& onUnknown) {
@@ -153,15 +194,13 @@ ECode RAStorage::Notify(const KeyFn& onRemoved, const RecordFn& onUpdated, const
         if (result == ECode::Success) {
             result = tidy->ForEach(0, tidy->Count(), [&](const TidyItem& item) {
                 std::string bytes;
-                const ECode loaded = mCancelled ? ECode::Canceled : tidy->Load(item, bytes);
-                if (loaded == ECode::InvalidData) {
-                    tse::LogAndHandleError(loaded);
+                ECode told = tidy->Load(item, bytes);
+                if (told == ECode::InvalidData) {
+                    tse::LogAndHandleError(told);
                     return ECode::Success;
                 }
-                if (mCancelled) {
-                    tse::SetError(ECode::Canceled);
-                }
-                return loaded == ECode::Success ? updated(item.key, bytes) : loaded;
+                told = told == ECode::Success ? updated(item.key, bytes) : told;
+                return told == ECode::Success ? CheckCancelled() : told;
             });
         }
         if (result != ECode::Success) {

@@ -98,6 +98,7 @@ ECode RAStorage::Sync() {
 }
 
 ECode RAStorage::Sync(uint64_t& generation) {
+    const Borrowing work(mWork);
     for (int attempt = 0; attempt < 8; attempt++) {
         generation = mGeneration;
         ECode result = ReadNews();

@@ -141,6 +141,15 @@ ECode RAStorage::SwitchTidy(uint32_t index) {
     return result == ECode::Success ? Install(tidy) : result;
 }
 
+ECode RAStorage::SwitchToLatestTidy() {
+    std::shared_ptr<const Tidy> tidy;
+    const ECode result = OpenNewestTidy(tidy);
+    if (result != ECode::Success || tidy->Index() <= TidyIndex()) {
+        return result;  // an older one means that another host has reset the catalog: see Sync
+    }
+    return Install(tidy);
+}
+
 // InvalidArgument for one that is older than the current tidy.
 ECode RAStorage::Install(const std::shared_ptr<const Tidy>& tidy) {
     const std::unique_lock lock(mTidyMutex);
@@ -192,18 +201,14 @@ ECode RAStorage::MigrateTidy(uint32_t index) {
     mLogger->LogMessage(__func__, __LINE__, Logger::kVerbose,
                         "Migrating to new tidy. index: " + std::to_string(index));
     ECode result = GenerateTidy(index);
-    if (result != ECode::Success) {
-        return result;
-    }
-    std::shared_ptr<const Tidy> tidy;
-    result = OpenNewestTidy(tidy);
     if (result == ECode::Success) {
-        result = Install(tidy);
+        result = SwitchToLatestTidy();
     }
     return result == ECode::Success ? DeleteOldShards() : result;
 }
 
 ECode RAStorage::GenerateTidy(uint32_t index) {
+    const Borrowing work(mWork);
     uint64_t generation = 0;
     ECode result = Sync(generation);
     if (result != ECode::Success) {
@@ -242,10 +247,6 @@ ECode RAStorage::CollectEntries(const Tidy& old,
         }
     }
     const ECode result = old.ForEach(0, old.Count(), [&](const TidyItem& item) {
-        if (mCancelled) {
-            tse::SetError(ECode::Canceled);
-            return ECode::Canceled;
-        }
         if (!old.Holds(item)) {  // can't be read by anybody, and would stop every later tidy
             tse::SetError(ECode::InvalidData, "Leaving a damaged record out of the tidy");
             tse::gErr->message << ": itemKey = " << item.key.ToString();
@@ -253,7 +254,7 @@ ECode RAStorage::CollectEntries(const Tidy& old,
         } else if (!changes.contains(item.key)) {
             entries.push_back({item.key, item, nullptr});
         }
-        return ECode::Success;
+        return CheckCancelled();
     });
     std::ranges::sort(entries, std::less(), &TidyEntry::key);
     return result;
@@ -273,7 +274,7 @@ ECode RAStorage::WriteNewTidy(uint32_t index, const Tidy& old,
         return result;
     }
     const std::string temporary = file->Path();
-    result = WriteTidy(*file, index, old, entries, [this] { return mCancelled.load(); });
+    result = WriteTidy(*file, index, old, entries, [this] { return CheckCancelled(); });
     file.reset();
     uint32_t latestIndex = 0;
     if (result == ECode::Success) {

@@ -123,8 +123,21 @@ ECode RAStorage::Remove(const CatalogKey& key, ::Proto::EShardAction action, uin
     return Change(key, decide, pts);
 }
 
+ECode RAStorage::RemoveIf(const CatalogKey& key,
+                          const std::function<bool(const Proto::StorageData&)>& agrees,
+                          uint32_t& pts) {
+    const auto decide = [&](const std::string* old, ::Proto::ShardItem& item) {
+        Proto::StorageData record;
+        const ECode result = old != nullptr ? ParseStorageData(*old, record) : NoSuchItem(key);
+        item.set_action(::Proto::kShardActionRemove);
+        return result != ECode::Success || agrees(record) ? result : NoSuchItem(key);
+    };
+    return Change(key, decide, pts);
+}
+
 // One host at a time looks at a key's record and writes what follows from it.
 ECode RAStorage::Change(const CatalogKey& key, const Decision& decide, uint32_t& pts) {
+    const Borrowing work(mWork);
     OptimisticFileMutex mutex(Folder("mutex"), std::to_string(key.Hash()), mFs);
     ECode result = mutex.Lock(changeTime, lockTimeout);
     if (result != ECode::Success) {

@@ -161,7 +161,7 @@ ECode SizeOfTidy(const std::vector<TidyEntry>& entries, uint64_t& size) {
 }
 
 ECode WriteTidy(FSFile& file, uint32_t index, const Tidy& old,
-                const std::vector<TidyEntry>& entries, const std::function<bool()>& cancelled) {
+                const std::vector<TidyEntry>& entries, const std::function<ECode()>& proceed) {
     const auto firstValue =
         static_cast<uint32_t>(sizeof(TidyHeader) + entries.size() * sizeof(TidyItem));
     BlockWriter items(file, sizeof(TidyHeader));
@@ -169,20 +169,20 @@ ECode WriteTidy(FSFile& file, uint32_t index, const Tidy& old,
     uint32_t offset = firstValue;
     std::string copied;
     for (const TidyEntry& entry : entries) {
-        if (cancelled()) {
-            tse::SetError(ECode::Canceled);
-            return ECode::Canceled;
+        ECode result = proceed();
+        if (result != ECode::Success) {
+            return result;
         }
         const std::string* value = entry.value;
         if (value == nullptr) {
-            const ECode result = old.Load(entry.old, copied);
+            result = old.Load(entry.old, copied);
             if (result != ECode::Success) {
                 return result;
             }
             value = &copied;
         }
         const TidyItem item = {entry.key, offset, static_cast<uint32_t>(value->size())};
-        ECode result = items.Write(&item, sizeof item);
+        result = items.Write(&item, sizeof item);
         if (result == ECode::Success) {
             result = values.Write(value->data(), value->size());
         }

@@ -75,8 +75,9 @@ struct TidyEntry {
 };
 
 // Writes a tidy into an empty file of its full size, and to stable storage. The entries are sorted.
+// It ends with the first failure of `proceed`.
 ECode WriteTidy(FSFile& file, uint32_t index, const Tidy& old,
-                const std::vector<TidyEntry>& entries, const std::function<bool()>& cancelled);
+                const std::vector<TidyEntry>& entries, const std::function<ECode()>& proceed);
 // The size of that file. Unable when it is more than a tidy can hold.
 ECode SizeOfTidy(const std::vector<TidyEntry>& entries, uint64_t& size);
 

@@ -18,35 +18,51 @@
 
 namespace HrbLib {
 
-// An object and the number of its borrowers.
-template <typename T>
-class Tributary {
+// Counts the users of something, and waits for them.
+class Borrowers {
 public:
-    explicit Tributary(std::shared_ptr<T> value) : mValue(std::move(value)) {}
-
-    const std::shared_ptr<T>& Value() const {
-        return mValue;
-    }
-    void Borrow() {
+    void Add() {
         const std::lock_guard lock(mMutex);
-        mBorrowers++;
+        mCount++;
     }
-    void GiveBack() {
+    void Remove() {
         const std::lock_guard lock(mMutex);
-        if (--mBorrowers == 0) {
+        if (--mCount == 0) {
             mReleased.notify_all();
         }
     }
-    void WaitUntilReturned() {
+    void WaitUntilNone() {
         std::unique_lock lock(mMutex);
-        mReleased.wait(lock, [this] { return mBorrowers == 0; });
+        mReleased.wait(lock, [this] { return mCount == 0; });
     }
 
 private:
-    const std::shared_ptr<T> mValue;
     std::mutex mMutex;
     std::condition_variable mReleased;
-    size_t mBorrowers = 0;
+    size_t mCount = 0;
+};
+
+class Borrowing {
+public:
+    explicit Borrowing(Borrowers& borrowers) : mBorrowers(borrowers) {
+        mBorrowers.Add();
+    }
+    ~Borrowing() {
+        mBorrowers.Remove();
+    }
+    Borrowing(const Borrowing&) = delete;
+    Borrowing& operator=(const Borrowing&) = delete;
+
+private:
+    Borrowers& mBorrowers;
+};
+
+template <typename T>
+struct Tributary {
+    explicit Tributary(std::shared_ptr<T> object) : value(std::move(object)) {}
+
+    const std::shared_ptr<T> value;
+    Borrowers borrowers;
 };
 
 template <typename Key, typename T, typename Hash = std::hash<Key>,
@@ -59,17 +75,20 @@ public:
         explicit InterfaceGuard(ECode code) : mCode(code) {}
         explicit InterfaceGuard(std::shared_ptr<Tributary<T>> entry)
             : mCode(ECode::Success), mEntry(std::move(entry)) {
-            mEntry->Borrow();
+            mEntry->borrowers.Add();
         }
         ~InterfaceGuard() {
             if (mEntry != nullptr) {
-                mEntry->GiveBack();
+                mEntry->borrowers.Remove();
             }
         }
         InterfaceGuard(InterfaceGuard&& other) noexcept
             : mCode(other.mCode), mEntry(std::move(other.mEntry)) {}
         InterfaceGuard& operator=(InterfaceGuard&&) = delete;
 
+        explicit operator bool() const {
+            return mEntry != nullptr;
+        }
         // Sets the pending error when there is no object.
         ECode Check() const {
             if (mEntry == nullptr) {
@@ -78,7 +97,10 @@ public:
             return mCode;
         }
         T* operator->() const {
-            return mEntry->Value().get();
+            return mEntry->value.get();
+        }
+        T& operator*() const {
+            return *mEntry->value;
         }
 
     private:
@@ -109,7 +131,7 @@ public:
         const auto node = mEntries.extract(key);
         lock.unlock();
         if (!node.empty()) {
-            node.mapped()->WaitUntilReturned();
+            node.mapped()->borrowers.WaitUntilNone();
         }
     }
     bool Has(const Key& key) const {
@@ -140,15 +162,15 @@ public:
             const std::lock_guard lock(mMutex);
             entries = mEntries;
             for (const auto& entry : entries) {
-                entry->Borrow();
+                entry->borrowers.Add();
             }
         }
         ECode result = ECode::Success;
         for (const auto& entry : entries) {
             if (result == ECode::Success) {
-                result = call(entry->Value());
+                result = call(entry->value);
             }
-            entry->GiveBack();
+            entry->borrowers.Remove();
         }
         return result;
     }
@@ -172,14 +194,14 @@ public:
         const std::shared_ptr<Tributary<T>> entry = *place;
         mEntries.erase(place);
         lock.unlock();
-        entry->WaitUntilReturned();
+        entry->borrowers.WaitUntilNone();
         return ECode::Success;
     }
 
 private:
     auto Find(const std::shared_ptr<T>& value) {
         return std::ranges::find_if(mEntries,
-                                    [&](const auto& entry) { return entry->Value() == value; });
+                                    [&](const auto& entry) { return entry->value == value; });
     }
 
     std::mutex mMutex;

@@ -168,4 +168,46 @@ TEST_F(HostsTest, AgreeThoughSomeAreStoppedOrDie) {
     EXPECT_EQ(NumListed(*storage), expected);
 }
 
+// Nothing that such hosts store lasts, but none of them may hang or leave a catalog that can't be
+// used.
+TEST_F(HostsTest, GoOnThoughSomeResetTheCatalog) {
+    std::vector<pid_t> hosts;
+    for (uint32_t i = 0; i < numHosts; i++) {
+        hosts.push_back(fork());
+        if (hosts.back() != 0) {
+            continue;
+        }
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        std::mt19937 random(i);
+        const auto storage = Make();
+        RAStorage::EInitFeedback feedback;
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+        ECode result = storage->Init(feedback);
+        while (std::chrono::steady_clock::now() < end) {
+            uint32_t pts = 0;
+            if (result != ECode::Success && result != ECode::Exists) {
+                result = storage->Init(feedback);
+            } else if (random() % 100 == 0) {
+                result = storage->Reset();
+            } else {
+                result = storage->Add(KeyOf(random() % 1000), RecordOf("path"), pts);
+            }
+            mSaid[i].done += result == ECode::Success;
+            tse::IgnoreError();
+        }
+        _exit(0);
+    }
+    for (size_t i = 0; i < numHosts; i++) {
+        int status = 0;
+        waitpid(hosts[i], &status, 0);
+        EXPECT_EQ(status, 0);
+        EXPECT_GT(mSaid[i].done, 0);
+    }
+    const auto storage = Open();
+    const auto other = Open();
+    uint32_t pts = 0;
+    EXPECT_EQ(storage->Add(KeyOf(1000), RecordOf("path"), pts), ECode::Success) << Reason();
+    EXPECT_EQ(PathOf(*other, 1000), "path");
+}
+
 }  // namespace
