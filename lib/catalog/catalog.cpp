@@ -1,4 +1,6 @@
 // The catalog: its start, its settings and its datastores.
+#include <google/protobuf/stubs/logging.h>
+
 #include <algorithm>
 #include <random>
 
@@ -14,6 +16,9 @@ constexpr char catalogName[] = "catalog";
 const std::string diskFolder = "hrb";
 
 IOperationalProvider alwaysOperational;
+
+// Records that can't be read are reported as errors of the catalog.
+const google::protobuf::LogSilencer gSilenceProtobufLogs;
 
 ECode Suspended(const char* text, const std::shared_ptr<DatastorePath>& datastore = nullptr) {
     tse::SetError(ECode::Suspended, text);

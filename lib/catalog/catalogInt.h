@@ -43,7 +43,7 @@ private:
 // The storage of a datastore and the times of its maintenance.
 struct CatalogStorage {
     CatalogStorage(std::shared_ptr<IObj> obj, Catalog::EventLogger logger)
-        : obj(obj), storage(std::move(obj), logger) {}
+        : storage(std::move(obj), logger) {}
 
     // Of a tidy that was planned: nothing comes of it when there is another one meanwhile.
     struct Plan {
@@ -51,7 +51,6 @@ struct CatalogStorage {
         uint32_t tidyIndex;
     };
 
-    const std::shared_ptr<IObj> obj;
     RAStorage storage;
     Deadline nextSync{std::chrono::seconds(15)};
     Deadline nextTidyCheck{std::chrono::seconds(60)};

@@ -93,7 +93,7 @@ ECode FSFile::Truncate(uint64_t size) {
     }
     const int error = errno;
     tse::SetError(ECode::Fs, "Unable to truncate");
-    tse::gErr->message << ": errno = " << error << ", size = " << size;
+    tse::gErr->message << ": (*__errno_location ()) = " << error << ", size = " << size;
     return ECode::Fs;
 }
 
@@ -113,7 +113,7 @@ ECode FSFile::Close() {
     }
     const int error = errno;
     tse::SetError(ECode::Fs, "Failed to close file");
-    tse::gErr->message << ": errno = " << error;
+    tse::gErr->message << ": (*__errno_location ()) = " << error;
     return ECode::Fs;
 }
 
@@ -241,8 +241,8 @@ ECode FS::List(EPathType type, const std::string& directory, const std::string& 
     int error = EBUSY;
     for (int attempt = 0; count < 0 && error == EBUSY; attempt++) {
         if (attempt == 64) {
-            tse::SetError(ECode::Unable, "The directory stays busy");
-            tse::gErr->message << ": directory = " << directory;
+            tse::SetError(ECode::Unable, "Unable to reserve list of length");
+            tse::gErr->message << ": numFiles = -1, directory = " << directory;
             return ECode::Unable;
         }
         if (attempt > 0) {
@@ -288,7 +288,8 @@ ECode FSObj::Clear() {
         return result;
     }
     tse::SetError(ECode::Fs, "Failed to delete the content");
-    tse::gErr->message << ": directory = " << mRoot << ", left = " << tse::Serialize(left);
+    tse::gErr->message << ": directory = " << mRoot
+                       << ", tse::Serialize(list) = " << tse::Serialize(left);
     return ECode::Fs;
 }
 

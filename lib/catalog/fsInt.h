@@ -87,9 +87,6 @@ public:
     ECode Clear() override;
     ECode Erase() override;
     bool Exists() override;
-    bool IsValidated() override {
-        return true;
-    }
 
 private:
     const std::string mRoot;

@@ -17,7 +17,6 @@ public:
     virtual ECode Clear() = 0;   // there is one afterwards, and it is empty
     virtual ECode Erase() = 0;
     virtual bool Exists() = 0;
-    virtual bool IsValidated() = 0;
 };
 
 }  // namespace HrbLib

@@ -95,8 +95,11 @@ ECode RAStorage::PrepareFolders(EInitFeedback& feedback) {
     const uint32_t version = versions.size() == 1 ? DecimalOf(versions[0].substr(1)) : 0;
     if (versions.size() > 1 || version > tidyVersion) {
         tse::SetError(ECode::BadVersion, "hrb version mismatch");
-        tse::gErr->message << ": mTidyVersion = " << tidyVersion
-                           << ", found = " << tse::Serialize(versions);
+        if (versions.size() > 1) {
+            tse::gErr->message << ": mTidyVersion = " << tidyVersion;
+        } else {
+            tse::gErr->message << ": ver = " << version;
+        }
         return ECode::BadVersion;
     }
     for (const std::string& folder :

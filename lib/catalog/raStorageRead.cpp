@@ -264,6 +264,8 @@ ECode RAStorage::ReadAppendedItems(uint32_t pts, const FSFile& file, bool retire
     }
     if (result == ECode::Success) {
         state.lastPts = std::max(state.lastPts, news.last);
+        CATALOG_TRACE("ReadAppendedItems(): shardStateCopy.mLastPts of pts %u updating to %u", pts,
+                      state.lastPts);
         const std::shared_lock lock(mTidyMutex);
         for (auto& [key, item] : news.items) {
             if (generation == mGeneration && item.pts > mTidyIndex) {

@@ -12,9 +12,15 @@ namespace {
 
 constexpr int openAttempts = 10;
 
-ECode Refuse(const char* text, uint32_t index, uint32_t limit) {
+struct Named {
+    const char* name;
+    uint32_t value;
+};
+
+ECode Refuse(const char* text, Named index, Named limit) {
     tse::SetError(ECode::InvalidArgument, text);
-    tse::gErr->message << ": index = " << index << ", limit = " << limit;
+    tse::gErr->message << ": " << index.name << " = " << index.value << ", " << limit.name << " = "
+                       << limit.value;
     return ECode::InvalidArgument;
 }
 
@@ -155,7 +161,8 @@ ECode RAStorage::Install(const std::shared_ptr<const Tidy>& tidy) {
     const std::unique_lock lock(mTidyMutex);
     const uint32_t index = tidy->Index();
     if (index < mTidyIndex) {
-        return Refuse("It is too late to switch to such tidy", index, mTidyIndex);
+        return Refuse("It is too late to switch to such tidy", {"index", index},
+                      {"currentTidy", mTidyIndex});
     }
     mTidy = tidy;
     if (index > mTidyIndex) {
@@ -222,13 +229,16 @@ ECode RAStorage::GenerateTidy(uint32_t index) {
         return tse::Modified(result, ECode::Fs);
     }
     if (index == old->Index()) {
-        return Refuse("generating tidy same as the current one is pointless", index, index);
+        return Refuse("generating tidy same as the current one is pointless", {"pts", index},
+                      {"tidyPts", index});
     }
     if (index < old->Index()) {
-        return Refuse("generating tidy before the current one is impossible", index, old->Index());
+        return Refuse("generating tidy before the current one is impossible", {"pts", index},
+                      {"tidyPts", old->Index()});
     }
     if (index > acceptable || generation != mGeneration) {
-        return Refuse("It is too early to generate such tidy", index, acceptable);
+        return Refuse("It is too early to generate such tidy", {"migrateTidyIndex", index},
+                      {"acceptableTidyIndex", acceptable});
     }
     const std::unordered_map<CatalogKey, KeyOutcome> changes = mCache.All(index);
     lock.unlock();

@@ -71,7 +71,7 @@ ECode Validator::RegisterProvider(const std::shared_ptr<IValidatorProvider>& pro
 }
 
 ECode Validator::UnregisterProvider(const std::shared_ptr<IValidatorProvider>& provider) {
-    VALIDATOR_LOG(logInfo, "Unregistering provider");
+    VALIDATOR_LOG(logInfo, "Unegistering provider");
     return mProviders.Unsubscribe(provider);
 }
 
@@ -258,6 +258,7 @@ ECode Validator::Reconcile(const DatastoreReconcileParam& param, const std::stri
 
 ECode Validator::ObserveCatalogUpdates(const std::shared_ptr<DatastorePath>& datastore,
                                        const CatalogKey& key, const StorageData& record) {
+    VALIDATOR_LOG(logDetail, "Observing catalog updates for the datastore %s", datastore->CValue());
     Time since;
     if (record.TentativeSince(since)) {
         Update({datastore, key}, ScheduleDelay(since, Now()));
