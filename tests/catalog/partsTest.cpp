@@ -122,7 +122,7 @@ public:
     }
 
     ECode rename = ECode::Success;
-    int renames = 0;
+    std::atomic<int> renames = 0;
     bool hideOnce = false;
 };
 

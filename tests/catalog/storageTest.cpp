@@ -108,6 +108,54 @@ TEST_F(CatalogTest, HoldsWhatAMapHolds) {
     }
 }
 
+TEST_F(CatalogTest, ServesSeveralThreads) {
+    constexpr uint64_t numThreads = 4;
+    constexpr uint64_t changes = 40;
+    const auto storage = Open();
+    std::atomic<bool> done = false;
+    std::atomic<uint64_t> told = 0;
+    std::thread upkeep([&] {
+        while (!done) {
+            EXPECT_EQ(storage->Sync(), ECode::Success) << Reason();
+            storage->Notify(
+                nullptr,
+                [&](const CatalogKey&, const StorageData&) {
+                    told++;
+                    return ECode::Success;
+                },
+                nullptr);
+            const uint32_t index = storage->SelectMigrationTidy();
+            const ECode result = index != 0 ? storage->MigrateTidy(index) : ECode::Success;
+            EXPECT_TRUE(result == ECode::Success || result == ECode::InvalidArgument) << Reason();
+            tse::IgnoreError();
+        }
+    });
+    std::vector<std::thread> threads;
+    for (uint64_t i = 0; i < numThreads; i++) {
+        threads.emplace_back([&, i] {
+            for (uint64_t number = i; number < changes * numThreads; number += numThreads) {
+                uint32_t pts = 0;
+                EXPECT_EQ(storage->Add(KeyOf(number), RecordOf("path"), pts), ECode::Success)
+                    << Reason();
+                EXPECT_EQ(PathOf(*storage, number), "path");
+                if (number % 3 == 0) {
+                    EXPECT_EQ(storage->Remove(KeyOf(number), ::Proto::kShardActionRemove, pts),
+                              ECode::Success)
+                        << Reason();
+                    EXPECT_EQ(PathOf(*storage, number), "");
+                }
+            }
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    done = true;
+    upkeep.join();
+    EXPECT_GT(told, 0);
+    EXPECT_EQ(NumListed(*Open()), changes * numThreads * 2 / 3);
+}
+
 TEST_F(CatalogTest, TellsEachChangeOnceAndAgainAfterAFailure) {
     const auto storage = Open();
     uint32_t pts = 0;
