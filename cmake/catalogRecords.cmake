@@ -13,3 +13,6 @@ foreach(schema ${schemas})
   set_source_files_properties(${recordFolder}/${name}.pb.cc PROPERTIES COMPILE_OPTIONS -w)
   target_sources(quellixer PRIVATE ${outputs})
 endforeach()
+if(QUELLIXER_TESTS OR QUELLIXER_BENCHMARKS)  # they look into records
+  target_link_libraries(quellixer INTERFACE $<BUILD_INTERFACE:protobuf::libprotobuf>)
+endif()

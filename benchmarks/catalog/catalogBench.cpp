@@ -44,10 +44,10 @@ CatalogKey KeyOf(uint64_t number) {
     return {CatalogKey::kDisk, uuid};
 }
 
-Proto::StorageData Record() {
-    Proto::StorageData record;
+HrbLib::Proto::StorageData Record() {
+    HrbLib::Proto::StorageData record;
     record.set_version(1);
-    record.set_type(Proto::StorageData::kDisk);
+    record.set_type(HrbLib::Proto::StorageData::kDisk);
     record.set_path("/garn/volumes/datastore/hrb/_0a1b/00112233445566778899aabbccddeeff.kelp");
     return record;
 }
@@ -101,7 +101,7 @@ void List(const std::string& folder) {
 void Get(benchmark::State& state) {
     Store& store = Store::Get();
     uint64_t number = 0;
-    Proto::StorageData record;
+    HrbLib::Proto::StorageData record;
     SideBySide(
         state, [&] { store.storage->Get(KeyOf(number++ * 7919 % numDisks), record); },
         [&] { List(store.root + "/vclock"); });
@@ -146,6 +146,8 @@ BENCHMARK(Add)->UseManualTime();
 // Against reading the files and parsing their records.
 void Subscribe(benchmark::State& state) {
     Store& store = Store::Get();
+    HrbLib::Proto::StorageData record = Record();
+    const size_t size = record.ByteSizeLong();  // it is the last field
     SideBySide(
         state, [&] { store.Open(); },
         [&] {
@@ -153,12 +155,11 @@ void Subscribe(benchmark::State& state) {
                  std::filesystem::recursive_directory_iterator(store.root + "/shard")) {
                 std::ifstream file(entry.path(), std::ios::binary);
                 const std::string bytes(std::istreambuf_iterator<char>(file), {});
-                ::Proto::ShardItem item;
                 for (size_t i = 0; i + 8 <= bytes.size();) {
                     uint32_t length;
                     memcpy(&length, &bytes[i + 4], sizeof length);
-                    item.ParseFromArray(&bytes[i + 8], static_cast<int>(length));
                     i += 8 + length;
+                    record.ParseFromArray(&bytes[i - size], static_cast<int>(size));
                 }
             }
         });
