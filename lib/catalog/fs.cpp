@@ -169,8 +169,8 @@ ECode FS::RenameIfExists(const std::string& source, const std::string& target) {
 }
 
 ECode FS::Remove(const std::string& path) {
-    const int error = File_UnlinkIfExists(path.c_str());
-    if (error == 0) {
+    const int error = File_UnlinkNoFollow(path.c_str());
+    if (error == 0 || error == ENOENT) {
         return ECode::Success;
     }
     tse::SetError(ECode::Fs, "Failed to delete the file");

@@ -173,6 +173,9 @@ private:
     ECode OpenForWriting(uint32_t pts, std::shared_ptr<FSFile>& shard);
     ECode CreateNewShard(FSFile* previous, std::shared_ptr<FSFile>& created);
     ECode RetireIfFull(FSFile& shard);
+    // Takes in what was just written at this place, which saves reading it.
+    void NoteOwnChange(uint32_t shard, uint64_t offset, uint64_t size,
+                       const ::Proto::ShardItem& item);
 
     // --- Reading. BadState: what is on disk doesn't go on from what was read.
 

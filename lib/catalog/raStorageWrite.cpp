@@ -28,13 +28,13 @@ constexpr seconds lockTimeout(20);
 constexpr seconds writeTime(1);
 
 // Half a record would hide what others append behind it.
-ECode AppendRecord(FSFile& shard, const ::Proto::ShardItem& item) {
-    uint64_t end = 0;
+ECode AppendRecord(FSFile& shard, const ::Proto::ShardItem& item, uint64_t& end, uint64_t& size) {
     ECode result = shard.Size(end);
     if (result != ECode::Success) {
         return result;
     }
     const std::string record = EncodeShardRecord(item);
+    size = record.size();
     result = shard.Write(end, record.size(), record.data());
     if (result == ECode::Success) {
         return result;
@@ -177,10 +177,13 @@ ECode RAStorage::Write(::Proto::ShardItem& item, Clock::time_point deadline) {
         return ECode::Overload;
     }
     item.set_pts(pts);
-    result = AppendRecord(*shard, item);
+    uint64_t offset = 0;
+    uint64_t size = 0;
+    result = AppendRecord(*shard, item, offset, size);
     if (result != ECode::Success) {
         return result;
     }
+    NoteOwnChange(ExtractShardPts(shard->Path()), offset, size, item);
     const ECode retired = RetireIfFull(*shard);
     if (retired != ECode::Success) {
         tse::LogAndHandleError(retired);  // the item is stored, and the next writer tries again
@@ -303,7 +306,21 @@ ECode RAStorage::CreateNewShard(FSFile* previous, std::shared_ptr<FSFile>& creat
     ::Proto::ShardItem note;
     note.set_action(::Proto::kShardActionNewShard);
     note.set_pts(pts);
-    return AppendRecord(*previous, note);
+    uint64_t offset = 0;
+    uint64_t size = 0;
+    return AppendRecord(*previous, note, offset, size);
+}
+
+void RAStorage::NoteOwnChange(uint32_t shard, uint64_t offset, uint64_t size,
+                              const ::Proto::ShardItem& item) {
+    const auto pts = static_cast<uint32_t>(item.pts());
+    CatalogKey key;
+    CatalogKey::FromBytes(item.key(), key);
+    const std::shared_lock tidyLock(mTidyMutex);
+    const std::lock_guard lock(mShardMutex);
+    if (mShards.Wrote(shard, offset, size, pts) && pts > mTidyIndex) {
+        mCache.Add(key, {pts, item.action(), item.value()});
+    }
 }
 
 ECode RAStorage::RetireIfFull(FSFile& shard) {

@@ -5,6 +5,10 @@
 namespace HrbLib {
 
 void PtsIntervals::Add(uint32_t first, uint32_t last) {
+    if (!mIntervals.empty() && mIntervals.rbegin()->second + 1 == first) {  // as most come
+        mIntervals.rbegin()->second = last;
+        return;
+    }
     auto next = mIntervals.upper_bound(first);
     if (next != mIntervals.begin()) {
         const auto before = std::prev(next);
@@ -88,6 +92,21 @@ void ShardStates::SetTidy(uint32_t index) {
     if (index > 0) {
         mSeen.Add(1, index);
     }
+}
+
+bool ShardStates::Wrote(uint32_t shard, uint64_t offset, uint64_t size, uint32_t pts) {
+    ShardState* const state = Find(shard);
+    if (state == nullptr || state->reading || state->offset != offset || offset == 0) {
+        return false;
+    }
+    const bool knewAll = LastSafePts() + 1 == pts;
+    state->offset += size;
+    state->lastPts = std::max(state->lastPts, pts);
+    mSeen.Add(pts, pts);
+    if (knewAll) {
+        SetListed(pts);  // the stamp between was ours
+    }
+    return true;
 }
 
 void ShardStates::Settle(uint32_t pts, uint32_t clock) {

@@ -55,6 +55,9 @@ public:
     void SetListed(uint32_t clock);
     // A tidy holds all changes up to this stamp.
     void SetTidy(uint32_t index);
+    // This host has written a change at this place in a shard whose end it knew. FALSE when a
+    // thread reads it already.
+    bool Wrote(uint32_t shard, uint64_t offset, uint64_t size, uint32_t pts);
     // While a shard is locked and read to its end: its next change comes after `clock`.
     void Settle(uint32_t pts, uint32_t clock);
 

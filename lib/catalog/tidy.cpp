@@ -1,4 +1,7 @@
+#include <string.h>
+
 #include <algorithm>
+#include <string_view>
 
 #include "catalog/tidyInt.h"
 
@@ -15,6 +18,37 @@ ECode Damaged(const char* what, const std::string& path) {
     tse::gErr->message << ": path = " << path;
     return ECode::InvalidData;
 }
+
+// Where the key stands among all possible ones.
+double FractionOf(const CatalogKey& key) {
+    uint64_t digits;
+    memcpy(&digits, &key.Uuid(), sizeof digits);
+    return static_cast<double>(__builtin_bswap64(digits)) / 18446744073709551616.0;
+}
+
+// Reads records that mostly follow one another.
+class RecordReader {
+public:
+    explicit RecordReader(const Tidy& tidy) : mTidy(tidy) {}
+
+    ECode Read(const TidyItem& item, std::string_view& value) {
+        if (item.offset < mOffset || item.offset + uint64_t(item.size) > mOffset + mBlock.size()) {
+            const ECode result =
+                mTidy.ReadBlock(item, std::max<size_t>(blockSize, item.size), mBlock);
+            if (result != ECode::Success) {
+                return result;
+            }
+            mOffset = item.offset;
+        }
+        value = std::string_view(mBlock).substr(item.offset - mOffset, item.size);
+        return ECode::Success;
+    }
+
+private:
+    const Tidy& mTidy;
+    uint64_t mOffset = 0;
+    std::string mBlock;
+};
 
 // Gathers small writes that follow one another.
 class BlockWriter {
@@ -88,34 +122,46 @@ ECode Tidy::ReadItems(uint64_t first, uint64_t count, TidyItem* items) const {
     return result;
 }
 
+// Most identifiers are random, so the place of one can be guessed; every other step halves what is
+// left, for those that aren't.
 ECode Tidy::Find(const CatalogKey& key, bool& found, TidyItem& item) const {
     found = false;
-    uint32_t first = 0;
-    uint32_t end = mHeader.count;
-    while (end - first > itemsInAPage) {
-        const uint32_t middle = first + (end - first) / 2;
-        const ECode result = ReadItems(middle, 1, &item);
+    TidyItem items[itemsInAPage];
+    uint64_t first = 0;
+    uint64_t end = mHeader.count;
+    double low = 0;  // what the keys in between can be, as fractions of all
+    double high = 1;
+    for (bool guess = true; first < end; guess = !guess) {
+        const double share = guess && high > low ? (FractionOf(key) - low) / (high - low) : 0.5;
+        const uint64_t count = std::min(end - first, itemsInAPage);
+        const auto place = first + static_cast<uint64_t>(share * static_cast<double>(end - first));
+        const uint64_t start =
+            std::clamp(place < count / 2 ? 0 : place - count / 2, first, end - count);
+        const ECode result = ReadItems(start, count, items);
         if (result != ECode::Success) {
             return result;
         }
-        (key < item.key ? end : first) = middle;
-    }
-    if (first == end) {
-        return ECode::Success;
-    }
-    TidyItem items[itemsInAPage];
-    const ECode result = ReadItems(first, end - first, items);
-    if (result != ECode::Success) {
-        return result;
-    }
-    TidyItem* const last = items + (end - first);
-    const TidyItem* const place = std::lower_bound(
-        items, last, key, [](const TidyItem& a, const CatalogKey& b) { return a.key < b; });
-    found = place != last && place->key == key;
-    if (found) {
-        item = *place;
+        if (key < items[0].key) {
+            end = start;
+            high = FractionOf(items[0].key);
+        } else if (items[count - 1].key < key) {
+            first = start + count;
+            low = FractionOf(items[count - 1].key);
+        } else {
+            const TidyItem* const match =
+                std::lower_bound(items, items + count, key,
+                                 [](const TidyItem& a, const CatalogKey& b) { return a.key < b; });
+            found = match->key == key;
+            item = *match;
+            return ECode::Success;
+        }
     }
     return ECode::Success;
+}
+
+ECode Tidy::ReadBlock(const TidyItem& item, size_t size, std::string& block) const {
+    block.resize(std::min<uint64_t>(size, mFileSize - item.offset));
+    return block.empty() ? ECode::Success : mFile->Read(item.offset, block.size(), block.data());
 }
 
 ECode Tidy::Load(const TidyItem& item, std::string& value) const {
@@ -124,8 +170,7 @@ ECode Tidy::Load(const TidyItem& item, std::string& value) const {
         tse::gErr->message << ": itemKey = " << item.key.ToString();
         return ECode::InvalidData;
     }
-    value.resize(item.size);
-    return item.size == 0 ? ECode::Success : mFile->Read(item.offset, item.size, value.data());
+    return ReadBlock(item, item.size, value);
 }
 
 ECode Tidy::ForEach(uint64_t first, uint64_t count,
@@ -167,24 +212,25 @@ ECode WriteTidy(FSFile& file, uint32_t index, const Tidy& old,
     BlockWriter items(file, sizeof(TidyHeader));
     BlockWriter values(file, firstValue);
     uint32_t offset = firstValue;
-    std::string copied;
+    RecordReader records(old);
     for (const TidyEntry& entry : entries) {
         ECode result = proceed();
         if (result != ECode::Success) {
             return result;
         }
-        const std::string* value = entry.value;
-        if (value == nullptr) {
-            result = old.Load(entry.old, copied);
-            if (result != ECode::Success) {
-                return result;
-            }
-            value = &copied;
+        std::string_view value;
+        if (entry.value != nullptr) {
+            value = *entry.value;
+        } else {
+            result = records.Read(entry.old, value);
         }
-        const TidyItem item = {entry.key, offset, static_cast<uint32_t>(value->size())};
+        if (result != ECode::Success) {
+            return result;
+        }
+        const TidyItem item = {entry.key, offset, static_cast<uint32_t>(value.size())};
         result = items.Write(&item, sizeof item);
         if (result == ECode::Success) {
-            result = values.Write(value->data(), value->size());
+            result = values.Write(value.data(), value.size());
         }
         if (result != ECode::Success) {
             return result;

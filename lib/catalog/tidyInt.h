@@ -55,6 +55,8 @@ public:
         return item.size <= mFileSize && item.offset <= mFileSize - item.size;
     }
     ECode Load(const TidyItem& item, std::string& value) const;
+    // From the record on, as far as the file goes.
+    ECode ReadBlock(const TidyItem& item, size_t size, std::string& block) const;
     // Calls `visit` for up to `count` entries from the number `first` on, until it fails.
     ECode ForEach(uint64_t first, uint64_t count,
                   const std::function<ECode(const TidyItem&)>& visit) const;
