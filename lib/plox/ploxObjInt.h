@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/bitVector.h"
 #include "base/ddb.h"
@@ -184,6 +185,177 @@ bool PloxObjHoldsSizes(const DDB* cached);
 PloxLibError PloxObjChangeSizes(const std::string& volume, const char* nameSpace,
                                 const std::function<bool(DDB*)>& change);
 
+// --- Extended parameters. The keys that back ends give them have numbers.
+
+enum PloxObjKey : uint32_t {
+    PLOXOBJ_FRIENDLY_NAME = 11,
+    PLOXOBJ_GOS_TYPE = 12,
+    PLOXOBJ_CREATE_TIME = 13,
+    PLOXOBJ_PARENT_DESCRIPTOR = 14,  // this and the next are paths
+    PLOXOBJ_DESCRIPTOR = 15,
+    PLOXOBJ_NAMESPACE = 16,
+    PLOXOBJ_PARENT = 17,
+    PLOXOBJ_PARENT_CONTAINER = 18,
+    PLOXOBJ_HRB_UUID = 31,
+    PLOXOBJ_HRB_DESCRIPTION = 32,
+    PLOXOBJ_HRB_CREATE_TIME = 33,
+    PLOXOBJ_LOGICAL_SECTOR_SIZE = 34,
+    PLOXOBJ_PHYSICAL_SECTOR_SIZE = 35,
+    PLOXOBJ_ADD_VM = 36,
+    PLOXOBJ_REMOVE_VM = 37,
+    PLOXOBJ_VM = 38,
+    PLOXOBJ_DESCRIPTOR_PATH = 47,  // the folder of the namespace
+    PLOXOBJ_CONTAINER = 48,
+    PLOXOBJ_SNAP_ID = 49,
+    PLOXOBJ_SNAP_DELTA_BYTES = 50,
+    PLOXOBJ_SNAP_POLICY = 51,
+};
+const char* PloxObjExtParamKeyName(uint32_t key);
+// A set may be missing, the default may be NULL.
+void PloxObjCopyKey(const DDB* source, const char* sourceKey, DDB* target, const char* targetKey,
+                    const char* defaultValue);
+
+// What the metadata of a volume gets from its parameters: which virtual machines use it, as a
+// change of its present metadata, and all that is the same for new volumes, clones and snapshots.
+void PloxObjMergeVmIds(const DDB* keys, const DDB* current, DDB* update);
+void PloxObjDescribe(const DDB* keys, DDB* metadata);
+void PloxObjCopySectorSizes(const DDB* keys, DDB* metadata, const char* defaultValue);
+
+ObjLibError PloxObjCreateExtParams(const char* path, DDB* keys, ObjExtParams* params);
+ObjLibError PloxObjGetExtParams(const char* uri, uint64_t basePath, ObjExtParams* params);
+ObjLibError PloxObjGetExtParamsInt(const char* uri, const char* basePath, const DDB* metadata,
+                                   ObjExtParams* params);
+ObjLibError PloxObjCopyExtParams(const ObjExtParams* source, ObjExtParams* target);
+ObjLibError PloxObjCloneExtParams(const ObjExtParams* source, const char* path, DDB* keys,
+                                  uint32_t flags, ObjExtParams* target);
+ObjLibError PloxObjSetExtParams(const char* uri, uint32_t mask, ObjExtParams* values,
+                                void* progress, ObjPolicyCompletion* completion,
+                                MsgList** messages);
+// The metadata of the volume behind a namespace, or NULL.
+OwnedDDB PloxObjGetConfigPloxMetadata(const char* path);
+
+// --- The placement map of a namespace: its policy, and the objects that have it.
+//
+// The file exists as long as it names objects. It is locked while it is open.
+
+struct PloxObjNPMEntry {
+    std::string uri;
+    ObjAllocType allocType;
+};
+
+struct PloxObjNPM {
+    FileIODescriptor file;
+    std::string uri;     // of the namespace
+    std::string policy;  // "" when there is none
+    std::vector<PloxObjNPMEntry> entries;
+
+    PloxObjNPM() {
+        FileIO_Invalidate(&file);
+    }
+    ~PloxObjNPM() {
+        Close();
+    }
+    PloxObjNPM(const PloxObjNPM&) = delete;
+    PloxObjNPM& operator=(const PloxObjNPM&) = delete;
+
+    void Close();
+};
+
+std::string PloxObjGetNPMPath(const std::string& nameSpaceUri);
+// ENOENT when there is no map.
+ObjLibError PloxObjReadNPM(const std::string& nameSpaceUri, PloxObjNPM* map);
+ObjLibError PloxObjWriteNPM(PloxObjNPM* map);
+ObjLibError PloxObjAddNewObjectToNPM(const PloxObjId& id, const char* nameSpace,
+                                     ObjAllocType allocType);
+// ENOENT when there is no such entry.
+ObjLibError PloxObjRemoveObjectFromNPM(const std::string& nameSpaceUri, const std::string& uri);
+// Success also when there is no entry.
+ObjLibError PloxObjUpdateNPMEntry(const std::string& nameSpaceUri, const std::string& oldUri,
+                                  const std::string& newUri);
+
+// --- Policies: documents that the array's provider understands.
+
+ObjLibError PloxObjGetPolicy(const char* uri, char** policy);
+ObjLibError PloxObjGetDefaultPolicy(const char* path, ObjClass objClass, char** policy);
+ObjLibError PloxObjGetPolicyForNS(const std::string& nameSpaceUri, Owned<char>* policy);
+bool PloxObjClassInheritsPolicy(const char* policy, ObjClass objClass, const char* path);
+// Gives the parameters the policy of the namespace; it may have none.
+ObjLibError PloxObjInheritPolicy(const char* path, ObjExtParams* params);
+// A new policy where one names the replication group of its namespace without telling which.
+ObjLibError PloxObjHandleRGInheritance(const char* policy, ObjClass objClass, const char* nameSpace,
+                                       Owned<char>* changed);
+// NULL after a failure.
+Owned<char> PloxObjUpdatePolicyWithAllocType(const char* policy, ObjAllocType allocType,
+                                             bool mayOverride);
+bool PloxObjAsksForNamespaceGroup(const char* policy);
+
+// A document for volumes that are made without a policy.
+std::string PloxObjBuiltInProfile(bool isThin);
+
+// --- Making and deleting
+
+ObjLibError PloxObjCreate(ObjCreateParams* params);
+ObjLibError PloxObjCreateFinalize(const char* uri, void* params);
+ObjLibError PloxObjClone(ObjLibObject* object, ObjCloneParams* params, ObjExtParams* ext);
+ObjLibError PloxObjRevertSnapshot(ObjLibObject* object, ObjLibObject* snapshot, uint64_t progress);
+ObjLibError PloxObjCopyDiffs(ObjLibObject* target, ObjLibObject* first, ObjLibObject* second,
+                             uint64_t progress);
+ObjLibError PloxObjUnlink(const char* uri, uint32_t flags, const char* nameSpace);
+ObjLibError PloxObjSetObjectId(ObjSetIdentityParams* params);
+
+// --- Snapshots
+
+ObjLibError PloxObjPrepareSnapshot(ObjLibObject* object, ObjSnapshotParams* params,
+                                   ObjExtParams* ext);
+ObjLibError PloxObjSnapshot(ObjLibObject* object, ObjSnapshotParams* params, ObjExtParams* ext);
+ObjLibError PloxObjGetSnapshotList(const char* uri, void** list);
+ObjLibError PloxObjFreeSnapshotList(void** list, uint64_t unused);
+
+// What the array gets with a snapshot. `prepared` is what preparing it told, or NULL.
+ObjLibError PloxObjSnapshotGetKVPairs(const ObjExtParams* ext, uint32_t flags,
+                                      const PloxObjId& source, const DDB* prepared,
+                                      OwnedDDB* metadata);
+
+// Snapshots of several volumes can be taken together: those that are prepared between the first of
+// these calls and the second one, which takes them. The word that the object layer passes, or the
+// value that it gets here, is given with the parameters of each snapshot.
+ObjLibError PloxObjNotifySnapshotPrepare(void* word);
+ObjLibError PloxObjNotifySnapshot(void* word);
+void PloxObjNotifySnapshotDone(void* word);
+void PloxObjPrepareSnapAddItem(const ObjExtParams* ext, uint32_t flags, const PloxObjId& source,
+                               const PloxObjId& snapshot, const DDB* prepared);
+bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& source);
+
+// The cache in memory is on as long as somebody uses it.
+void PloxObjUseMemCache();
+void PloxObjLeaveMemCache();
+
+// --- Allocation
+
+ObjLibError PloxObjStartBlockAllocTracking(ObjLibObject* object, uint64_t granularity);
+ObjLibError PloxObjEndBlockAllocTracking(ObjLibObject* object);
+ObjLibError PloxObjGetAllocatedBitmap(ObjLibObject* object, uint64_t offset, uint64_t length,
+                                      uint64_t chunkSize, void* bits, uint64_t unused);
+ObjLibError PloxObjDiffAllocatedChunksBV(ObjLibObject* object, ObjLibObject* base, uint64_t offset,
+                                         uint64_t length, uint64_t chunkSize, void* bits);
+// The size of the chunks and their number go to the last two, which are addresses of uint64_t.
+ObjLibError PloxObjDiffAllocatedChunks(ObjLibObject* object, ObjLibObject* base, uint64_t offset,
+                                       uint64_t length, uint64_t chunkSize, void* count);
+void PloxObjForgetAllocation(PloxObj* object);
+
+// --- Many volumes at once
+
+ObjLibError PloxObjPreOpenVec(ObjPreOpenList* list, ObjLibBatchResult** result, void* progress);
+ObjLibError PloxObjGlidoraHintBegin(const char* const* uris, uint32_t count,
+                                    const char* destinationHost, void* progress,
+                                    ObjLibBatchResult** result);
+ObjLibError PloxObjGlidoraHintCancel(const char* const* uris, uint32_t count,
+                                     ObjLibBatchResult** result);
+ObjLibError PloxObjGlidoraHintComplete(const char* const* uris, uint32_t count,
+                                       ObjLibBatchResult** result);
+ObjLibError PloxObjPlatformHintBegin(const char* const* uris, uint32_t count, uint32_t hint);
+ObjLibError PloxObjPlatformHintEnd(const char* const* uris, uint32_t count, uint32_t hint);
+
 // An empty text when the key is missing.
 inline std::string PloxObjGet(const DDB* set, const char* key) {
     const Owned<char> value(set == nullptr ? nullptr : DDBGet(set, key));
@@ -191,4 +363,7 @@ inline std::string PloxObjGet(const DDB* set, const char* key) {
 }
 inline bool PloxObjHas(const DDB* set, const char* key) {
     return set != nullptr && Owned<char>(DDBGet(set, key)) != nullptr;
+}
+inline std::string PloxObjParam(const DDB* keys, PloxObjKey key) {
+    return PloxObjGet(keys, PloxObjExtParamKeyName(key));
 }

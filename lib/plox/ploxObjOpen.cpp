@@ -345,6 +345,9 @@ ObjLibError PloxObjClose(ObjLibObject* closed) {
     const int64_t start = PloxLib_GetCurrentRawUS();
     PloxObj* object = PloxObjOf(closed);
     ObjLibError error = OBJLIB_SUCCESS;
+    if (object->allocation.state == PLOXOBJ_TRACK_RUNNING) {
+        PloxObjEndBlockAllocTracking(object);
+    }
     if (object->io != nullptr) {
         const AIOMgrError result = PloxLib_Close(object->io, object->id.v());
         error = PloxObjAIOMgrToObjLibError(result);

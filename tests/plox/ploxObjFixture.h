@@ -7,6 +7,7 @@
 #include "object/objLib.h"
 #include "plox/ploxFixture.h"
 #include "plox/ploxLibMetaCache.h"
+#include "plox/ploxLibQueries.h"
 #include "plox/ploxLibRecordsInt.h"
 #include "support/ploxDevices.h"
 
@@ -29,6 +30,7 @@ protected:
     }
     void TearDown() override {
         if (kernel != nullptr) {
+            ObjLib_FreeExtParams(&params);
             ObjLib_Exit();
         }
     }
@@ -55,16 +57,57 @@ protected:
                   PLOXLIB_SUCCESS);
         return id;
     }
+    // Parameters for a new object of the namespace; freed by the next call.
+    ObjExtParams* Params(ObjClass objClass, ObjAllocType allocType = OBJ_ALLOC_NONE,
+                         const char* policy = nullptr) {
+        ObjLib_FreeExtParams(&params);
+        EXPECT_EQ(ObjLib_CreateExtParams((nameSpace + "/disk").c_str(), OBJ_TYPE_PLOX, objClass,
+                                         allocType, policy, nullptr, &params),
+                  OBJLIB_SUCCESS);
+        return params;
+    }
+    // The volume's id, or "" after a failure.
+    std::string Make(ObjExtParams* ext, uint64_t size, ObjLibError expected = OBJLIB_SUCCESS) {
+        ObjCreateParams create = {.size = size, .extParams = ext};
+        EXPECT_EQ(ObjLib_Create(&create), expected);
+        const Owned<char> uri(create.objectID);
+        return uri == nullptr ? "" : std::string(uri.get()).substr(Uri("").size());
+    }
+    size_t VolumeCount() const {
+        size_t count = 0;
+        for (const auto& entry :
+             std::filesystem::directory_iterator(daemon.folder() + "/volumes")) {
+            count += entry.path().extension() == ".info";
+        }
+        return count;
+    }
+    OwnedDDB MetadataOf(const std::string& volume) const {
+        DDB* found = nullptr;
+        PloxLib_GetPloxMetadata(container, volume.c_str(), &found);
+        return OwnedDDB(found);
+    }
+    std::string Metadata(const std::string& volume, const char* key) const {
+        const OwnedDDB metadata = MetadataOf(volume);
+        const Owned<char> value(DDBGet(metadata.get(), key));
+        return value == nullptr ? "" : value.get();
+    }
+    static std::string PolicyOf(const std::string& volume) {
+        char* policy = nullptr;
+        EXPECT_EQ(ObjLib_GetPolicy(Uri(volume).c_str(), &policy), OBJLIB_SUCCESS);
+        const Owned<char> owned(policy);
+        return policy == nullptr ? "" : policy;
+    }
+
     ObjLibError Open(const std::string& volume, ObjHandle* handle,
                      uint32_t flags = readWrite | exclusive, ObjClass objClass = OBJ_CLASS_VDISK,
                      const char* manager = nullptr) const {
         const std::string uri = Uri(volume);
-        const ObjOpenParams params = {.objectID = uri.c_str(),
-                                      .openFlags = flags,
-                                      .ioManager = manager,
-                                      .basePath = nameSpace.c_str(),
-                                      .objClass = objClass};
-        return ObjLib_Open(&params, handle);
+        const ObjOpenParams open = {.objectID = uri.c_str(),
+                                    .openFlags = flags,
+                                    .ioManager = manager,
+                                    .basePath = nameSpace.c_str(),
+                                    .objClass = objClass};
+        return ObjLib_Open(&open, handle);
     }
     static ObjLibError Errno(int number) {
         return ObjLib_MakeError(OBJLIB_ERRNO, static_cast<uint64_t>(number));
@@ -89,4 +132,5 @@ protected:
     std::unique_ptr<PloxDevices> devices;
     std::string datastore;
     std::string nameSpace;
+    ObjExtParams* params = nullptr;
 };

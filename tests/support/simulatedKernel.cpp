@@ -237,6 +237,13 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
         }
         case IOCTLCMD_GARN_SET_FILE_LENGTH:
             return truncate(path.c_str(), static_cast<off_t>(*static_cast<uint64_t*>(argument)));
+        case IOCTLCMD_GARN_SWAP_FILES: {
+            const std::string other = PathOf(*static_cast<int32_t*>(argument));
+            const std::string contents = ReadFile(other);
+            WriteFile(other, ReadFile(path));
+            WriteFile(path, contents);
+            return 0;
+        }
         case IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE:
             *static_cast<uint32_t*>(argument) = current->transferSize;
             return 0;
