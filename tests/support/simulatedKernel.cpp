@@ -16,6 +16,7 @@
 
 #include "base/bitVector.h"
 #include "io/fileVolume.h"
+#include "kso/ksoKernelInt.h"
 #include "support/tempDir.h"
 #include "system/mlbStatus.h"
 
@@ -142,6 +143,9 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (number == SYS_prctl) {
         strcpy(reinterpret_cast<char*>(arguments[1]), "test");
         return MLB_OK;
+    }
+    if (current->sysInfo && number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
+        return current->sysInfo(number, arguments);
     }
     const std::lock_guard lock(current->mLock);
     if (number == 1212 && current->createDevice) {
