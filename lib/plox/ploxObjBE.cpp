@@ -112,7 +112,7 @@ bool PloxObjExists(const char* uri) {
 
 }  // namespace
 
-ObjLibError PloxObjGetObjTypeVersion(const char* path, uint32_t* version) {
+Owned<char> PloxObjCanonicalPath(const char* path) {
     Owned<char> canonical(Util_GetCanonicalPath(path));
     if (canonical == nullptr) {
         char* folder;
@@ -120,6 +120,11 @@ ObjLibError PloxObjGetObjTypeVersion(const char* path, uint32_t* version) {
         const Owned<char> directory(folder);
         canonical.reset(Util_GetCanonicalPath(folder));
     }
+    return canonical;
+}
+
+ObjLibError PloxObjGetObjTypeVersion(const char* path, uint32_t* version) {
+    const Owned<char> canonical = PloxObjCanonicalPath(path);
     char* id = nullptr;
     const ObjLibError error = ObjLib_GetNameSpaceObjectUniqueIdFromPath(canonical.get(), &id);
     const Owned<char> nameSpace(id);

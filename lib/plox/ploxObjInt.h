@@ -65,6 +65,8 @@ char* PloxObjBuildURI(const PloxObjId& id);  // new
 std::string PloxObjGetNSPathFromUri(const char* uri);
 std::string PloxObjGetNSObjUriFromPath(const char* path);
 bool PloxObjIsPathPloxNamespace(const char* path);
+// Of a file that isn't there yet, its folder's.
+Owned<char> PloxObjCanonicalPath(const char* path);
 bool PloxObjIsNamespaceDirPath(const char* path);
 
 // --- Open objects
@@ -95,9 +97,9 @@ struct PloxObj : ObjLibObject {
     std::string nameSpace;  // "" when none was given
     std::string lockPath;   // "" without a lock
     FileIODescriptor lock;
-    bool isLockLost;             // a change of the lock failed, and so did the way back
-    std::atomic<uint64_t> size;  // in bytes
-    uint32_t chunkSize;          // 0: not asked for yet
+    std::atomic<bool> isLockLost;     // a change of the lock failed, and so did the way back
+    std::atomic<uint64_t> size;       // in bytes
+    std::atomic<uint32_t> chunkSize;  // 0: not asked for yet
     PloxObjAllocation allocation;
     PoolCtx wrappers;                 // of requests with a completion
     std::atomic<uint32_t> sentAgain;  // those that the device has refused, until they complete

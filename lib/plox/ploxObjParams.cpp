@@ -265,8 +265,10 @@ void PloxObjDescribe(const DDB* keys, DDB* metadata) {
 }
 
 OwnedDDB PloxObjGetConfigPloxMetadata(const char* path) {
+    const Owned<char> canonical = path == nullptr ? nullptr : PloxObjCanonicalPath(path);
     char* text = nullptr;
-    if (path == nullptr || PloxObjFailed(ObjLib_GetNameSpaceObjectUniqueIdFromPath(path, &text))) {
+    if (canonical == nullptr ||
+        PloxObjFailed(ObjLib_GetNameSpaceObjectUniqueIdFromPath(canonical.get(), &text))) {
         return nullptr;
     }
     const Owned<char> volume(text);
@@ -274,7 +276,7 @@ OwnedDDB PloxObjGetConfigPloxMetadata(const char* path) {
     if (PloxLibMetaCache_MemGetDDB(volume.get(), &found)) {
         return OwnedDDB(found);
     }
-    const Owned<char> container(PloxLib_GetContainerIDByPath(path));
+    const Owned<char> container(PloxLib_GetContainerIDByPath(canonical.get()));
     OwnedDDB metadata;
     if (container == nullptr ||
         PloxObjFailed(PloxObjFetchMetadata({container.get(), volume.get()}, &metadata))) {

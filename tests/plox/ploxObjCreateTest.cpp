@@ -37,9 +37,14 @@ protected:
 };
 
 TEST_F(PloxObjCreateTest, ANewVolumeIsDescribedAndLocked) {
+    const OwnedDDB machine(DDBCreate());
+    DDBSet(machine.get(), "ZDR_VmID", "%s", "vm1");
+    const std::string owner = std::filesystem::path(nameSpace).filename();
+    PloxLib_UpdatePloxMetadata(container, owner.c_str(), machine.get());
     const std::string id = Make(Params(OBJ_CLASS_VDISK, OBJ_ALLOC_THIN), 5 * mebibyte);
     const std::pair<const char*, std::string> expected[] = {{"ZDR_PloxType", "Data"},
                                                             {"ZDR_PloxName", "disk"},
+                                                            {"ZDR_VmID", "vm1"},
                                                             {"ZDR_PloxAllocationType", "4"},
                                                             {"ZDR_PloxNamespace", nameSpace}};
     for (const auto& [key, value] : expected) {
@@ -327,6 +332,37 @@ TEST_F(PloxObjCreateTest, VirtualMachinesComeAndGo) {
     daemon.TakeRequests();
     EXPECT_EQ(change("plox.AddVmGuid", "c"), "c");
     EXPECT_EQ(CountRequests(PLOX_FUNCTION(UpdateVirtualVolumeMetadata)), 0u);
+}
+
+// Whenever the daemon dies, no lock stays, and nothing is said to be done that isn't.
+TEST_F(PloxObjCreateTest, TheDaemonMayDieAtAnyRequest) {
+    for (const uint32_t function :
+         {PLOX_FUNCTION(QueryVirtualVolumeInfo), PLOX_FUNCTION(QueryReferenceVirtualVolume),
+          PLOX_FUNCTION(ResizeVirtualVolume), PLOX_FUNCTION(SpaceStatsForVirtualVolume),
+          PLOX_FUNCTION(DeleteVirtualVolume)}) {
+        for (const PloxdReaction reaction : {PloxdReaction::DieBefore, PloxdReaction::DieAfter}) {
+            SCOPED_TRACE(function);
+            const std::string id = Make(Params(OBJ_CLASS_VDISK), mebibyte);
+            ObjHandle handle;
+            ASSERT_EQ(Open(id, &handle), OBJLIB_SUCCESS);
+            daemon.Behave({.function = function, .times = 1, .reaction = reaction});
+            const bool isResized = ObjLib_Truncate(handle, 2 * mebibyte, 0) == OBJLIB_SUCCESS;
+            EXPECT_EQ(ObjLib_Close(&handle), OBJLIB_SUCCESS);
+            const bool isDeleted = Unlink(id, 0x10) == OBJLIB_SUCCESS;
+            daemon.Kill();
+            daemon.Start();
+            EXPECT_TRUE(!isDeleted || !Exists(id));
+            EXPECT_EQ(HasLock(id), !isDeleted);
+            if (Exists(id)) {
+                ASSERT_EQ(Open(id, &handle), OBJLIB_SUCCESS);
+                uint64_t size;
+                EXPECT_EQ(ObjLib_GetSize(handle, &size), OBJLIB_SUCCESS);
+                EXPECT_EQ(size, std::filesystem::file_size(daemon.folder() + "/volumes/" + id));
+                EXPECT_TRUE(!isResized || size == 2 * mebibyte);
+                ObjLib_Close(&handle);
+            }
+        }
+    }
 }
 
 }  // namespace
