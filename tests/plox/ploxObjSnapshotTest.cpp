@@ -1,11 +1,16 @@
 // Snapshots, allocation and operations on many virtual volumes through the object layer.
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 #include "kso/ksoKernelInt.h"
 #include "object/objLibVec.h"
 #include "plox/ploxObjFixture.h"
 #include "plox/ploxObjInt.h"
 #include "system/mlbStatus.h"
+#include "thread/poll.h"
+#include "thread/vThread.h"
+#include "thread/worker.h"
 
 namespace {
 
@@ -176,6 +181,76 @@ TEST_F(PloxObjSnapshotTest, SeveralVolumesAreTakenTogether) {
     }
     for (ObjHandle& handle : handles) {
         ObjLib_Close(&handle);
+    }
+}
+
+// --- Without waiting
+
+class PloxObjAsyncTest : public PloxObjSnapshotTest {
+protected:
+    void SetUp() override {
+        PloxObjSnapshotTest::SetUp();
+        if (kernel != nullptr) {
+            Poll_InitDefault();
+            ASSERT_TRUE(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
+            ASSERT_TRUE(ObjLib_InitAsync());
+            loop = std::thread([this] {
+                while (!isEnding) {
+                    Poll_LoopTimeout(false, nullptr, 0, 10000);
+                }
+            });
+        }
+    }
+    void TearDown() override {
+        if (kernel != nullptr) {
+            EXPECT_EQ(ObjLib_ExitAsync(), OBJLIB_SUCCESS);
+            isEnding = true;
+            loop.join();
+            Worker_Exit();
+            Poll_Exit();
+        }
+        PloxObjSnapshotTest::TearDown();
+    }
+    static ObjLibError Result() {
+        while (result == notYet) {
+            usleep(1000);
+        }
+        return result.exchange(notYet);
+    }
+
+    static constexpr ObjLibError notYet = UINT64_MAX;
+    static inline std::atomic<ObjLibError> result;
+    std::atomic<bool> isEnding = false;
+    std::thread loop;
+};
+
+TEST_F(PloxObjAsyncTest, SnapshotsArePreparedAndPoliciesChangedMeanwhile) {
+    const std::string id = Add("disk");
+    ObjHandle handle;
+    ASSERT_EQ(Open(id, &handle), OBJLIB_SUCCESS);
+    ObjSnapshotParams snapshot = {.destination = Params(OBJ_CLASS_VDISK),
+                                  .completion = [](ObjSnapshotParams* p) { result = p->result; }};
+    result = notYet;
+    EXPECT_EQ(ObjLib_PrepareSnapshot(handle, &snapshot), OBJLIB_PENDING);
+    EXPECT_EQ(Result(), OBJLIB_SUCCESS);
+    const Owned<char> uri(snapshot.objectID);
+    const OwnedDDB metadata(snapshot.metadata);
+    EXPECT_TRUE(ObjLib_Exists(uri.get()));
+    ObjLib_Close(&handle);
+
+    ObjPolicyCompletion completion = {
+        .function = [](void*, uint32_t, uint64_t, MsgList*, ObjLibError error) { result = error; }};
+    const std::string owner = std::filesystem::path(nameSpace).filename();
+    for (const std::string& volume : {id, owner}) {
+        EXPECT_EQ(ObjLib_SetPolicy(Uri(volume).c_str(), "new", nullptr, &completion, nullptr),
+                  OBJLIB_PENDING);
+        EXPECT_EQ(Result(), OBJLIB_SUCCESS);
+        EXPECT_EQ(PolicyOf(volume), "new");
+        daemon.Refuse(PLOX_FUNCTION(UpdateProfileForVirtualVolume), PLOX_FAULT(STORAGE_FAULT));
+        EXPECT_EQ(ObjLib_SetPolicy(Uri(volume).c_str(), "newer", nullptr, &completion, nullptr),
+                  OBJLIB_PENDING);
+        EXPECT_NE(Result(), OBJLIB_SUCCESS);
+        EXPECT_EQ(Metadata(volume, "ZDR_PloxProfile"), "new");
     }
 }
 
