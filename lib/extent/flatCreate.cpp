@@ -134,7 +134,7 @@ struct NewExtent {
     }
 };
 
-// Back ends that create an object in its full size tell how far they are in percent.
+// Back ends that create an object in its full size tell how far they are.
 struct CreationProgress {
     DiskLibProgressRecord* record;
     uint64_t total;
@@ -162,10 +162,11 @@ DiskLibError CreateObject(DiskLibExtentCreateParam* param, DiskLibProgressRecord
     if (!isFile) {
         create.size = done.total;
         copy->allocType = DiskLib_DiskToObjAllocType(param->flat.allocateType);
-        create.progress.clientData = &done;
-        create.progress.function = [](void* data, uint32_t percent) {
-            auto* state = static_cast<CreationProgress*>(data);
-            state->ReportUpTo(state->total / 100 * std::min(percent, 100U));
+        create.progress = {.clientData = &done, .isUsed = 1, .total = done.total};
+        create.progress.function = [](ObjProgress* made) {
+            auto* state = static_cast<CreationProgress*>(made->clientData);
+            state->ReportUpTo(std::min(made->done, state->total));
+            return state->record == nullptr || !state->record->cancel;
         };
     }
     error = DiskLibCreateObj(&create, param->hintFile, false);

@@ -1,12 +1,7 @@
 // The back ends that are there from the start, in the order of their registration.
-//
-// Virtual volumes are known by name and capabilities; their table is empty, so that every call on
-// them is answered as not supported.
 #include "object/objBackEndsInt.h"
 
 namespace {
-
-constexpr ObjLibBEInterface nothing = {};
 
 constexpr const char* fileCapabilities[] = {"namespaceFileNeeded", "SMPFTCapable", nullptr};
 constexpr const char* encObjCapabilities[] = {"namespaceFileNeeded", "snapshotPrepare",
@@ -32,7 +27,7 @@ const ObjLibBE fileBE = {"file", &fileBEInterface, fileCapabilities, nullptr, nu
 const ObjLibBE encFileBE = {"encfile", &encFileBEInterface, fileCapabilities, nullptr, nullptr};
 const ObjLibBE encObjBE = {"encobj", &encObjBEInterface, encObjCapabilities, nullptr, nullptr};
 const ObjLibBE pmemObjBE = {"pmem", &pmemObjBEInterface, pmemCapabilities, nullptr, nullptr};
-const ObjLibBE ploxObjBE = {"plox", &nothing, ploxCapabilities, nullptr, ploxClasses};
+const ObjLibBE ploxObjBE = {"plox", &ploxObjBEInterface, ploxCapabilities, nullptr, ploxClasses};
 
 const ObjLibBuiltIn objLibBuiltIns[5] = {
     {&fileBE, OBJ_TYPE_FILE},    {&encFileBE, OBJ_TYPE_ENCFILE}, {&encObjBE, OBJ_TYPE_ENCOBJ},

@@ -14,3 +14,4 @@ extern "C" const ObjLibBEInterface fileBEInterface;
 extern "C" const ObjLibBEInterface encFileBEInterface;
 extern "C" const ObjLibBEInterface encObjBEInterface;
 extern "C" const ObjLibBEInterface pmemObjBEInterface;
+extern "C" const ObjLibBEInterface ploxObjBEInterface;

@@ -592,7 +592,7 @@ ObjLibError ObjDescLib_GlidoraHintComplete(const char* path) {
 }
 
 ObjLibError ObjDescLib_Clone(const char* source, const char* destination, const char* policy,
-                             uint32_t cloneFlags, const uint64_t* options) {
+                             uint32_t cloneFlags, const ObjProgress* progress) {
     ObjDescriptor original;
     ObjLibError error = Read(source, &original);
     if (Failed(error)) {
@@ -631,8 +631,8 @@ ObjLibError ObjDescLib_Clone(const char* source, const char* destination, const 
         ObjCloneParams clone = {};
         clone.flags = cloneFlags;
         clone.destination = params;
-        if (options != nullptr) {
-            std::copy(options, options + std::size(clone.options), clone.options);
+        if (progress != nullptr) {
+            clone.progress = *progress;
         }
         error = ObjLib_Clone(handle, &clone);
         const Owned<char> newID(clone.objectID);

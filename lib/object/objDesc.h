@@ -52,7 +52,7 @@ ObjLibError ObjDescLib_GlidoraHintBegin(const char* path, const char* destinatio
 ObjLibError ObjDescLib_GlidoraHintCancel(const char* path);
 ObjLibError ObjDescLib_GlidoraHintComplete(const char* path);
 
-// `options`, which may be NULL, are five words for the back end.
+// The progress record may be NULL.
 ObjLibError ObjDescLib_Clone(const char* source, const char* destination, const char* policy,
-                             uint32_t cloneFlags, const uint64_t* options);
+                             uint32_t cloneFlags, const ObjProgress* progress);
 }

@@ -48,6 +48,7 @@ constexpr ObjClass OBJ_CLASS_GENERIC = 5;
 constexpr ObjClass OBJ_CLASS_MEMORY = 6;
 constexpr ObjClass OBJ_CLASS_DIGEST = 7;
 constexpr ObjClass OBJ_CLASS_SIDECAR = 8;
+constexpr ObjClass OBJ_CLASS_QEBPERSIST = 9;
 
 typedef uint32_t ObjAllocType;
 constexpr ObjAllocType OBJ_ALLOC_NONE = 0;
@@ -60,11 +61,21 @@ constexpr ObjAllocType OBJ_ALLOC_THIN = 4;
 constexpr uint32_t OBJ_OPEN_NO_IO = 0x20000;  // a handle without storage behind it
 constexpr uint32_t OBJ_OPEN_NO_LOCK = 0x800000;
 constexpr uint32_t OBJ_OPEN_SESSION_LOCK = 0x1000000;
+constexpr uint32_t OBJ_OPEN_RELEASE_ON_CLOSE = 0x2000000;
 
 extern "C" {
 
 typedef void (*ObjCompletionFn)(void* clientData, uint32_t token, uint64_t bytes,
                                 ObjLibError error);
+
+// How far a long operation of a back end is. The caller keeps the record until the operation ends.
+struct ObjProgress {
+    void* clientData;
+    uint64_t isUsed;                          // 0: nobody looks at the record
+    uint64_t done;                            // set by the back end
+    uint64_t total;                           // what `done` counts up to
+    bool (*function)(ObjProgress* progress);  // FALSE cancels; may be NULL
+};
 
 struct ObjOpenParams {
     const char* objectID;
@@ -123,11 +134,7 @@ struct ObjCreateParams {
     uint32_t mode;
     bool applyMode;  // against the umask
     ObjExtParams* extParams;
-    struct {
-        void (*function)(void* clientData, uint32_t percent);
-        void* clientData;
-        uint64_t words[2];
-    } progress;
+    ObjProgress progress;
 };
 
 struct ObjAllocSizeInfo {
@@ -136,21 +143,50 @@ struct ObjAllocSizeInfo {
     uint64_t others[5];  // of some back ends; the caller starts with zeros
 };
 
+// Flags of a snapshot.
+constexpr uint32_t OBJ_SNAPSHOT_WRITABLE = 0x1;
+constexpr uint32_t OBJ_SNAPSHOT_DISCARD = 0x2;       // prepared, but not wanted
+constexpr uint32_t OBJ_SNAPSHOT_UNREFERENCED = 0x4;  // no descriptor will name it
+constexpr uint32_t OBJ_SNAPSHOT_CREATE_LOCK = 0x8;   // of the source, when it is missing
+constexpr uint32_t OBJ_SNAPSHOT_REMOVE_LOCK = 0x10;  // of the source, before anything else
+
+// The first step makes the snapshot's object and names it; the second one takes the snapshot.
 struct ObjSnapshotParams {
     ObjExtParams* destination;
-    const char* parentPath;
-    const char* snapshotPath;
-    uint64_t words[4];  // these fields are the back ends'
+    uint32_t priority;
+    uint32_t flags;
+    ObjProgress progress;
+    char* objectID;             // of the snapshot: a result of the first step, needed by the second
+    uint64_t logicalSize;       // these three are results of the first step, and new
+    uint64_t allocatedSize;     // in bytes, as the one before
+    DDB* metadata;              // of the object that the snapshot is taken of
+    const char* namespacePath;  // the folder where that object will be
+    const char* parentPath;     // for the back end
+    bool lockFileCreated;       // a result of the second step
     void (*completion)(ObjSnapshotParams* params);
     void* clientData;
     ObjLibError result;
 };
 
+constexpr uint32_t OBJ_CLONE_FAST = 0x1;  // shares its data with the source
+constexpr uint32_t OBJ_CLONE_UNMANAGED = 0x2;
+
 struct ObjCloneParams {
-    uint64_t flags;
     char* objectID;  // of the new object, which the back end stores here
+    ObjAllocType allocType;
+    uint32_t flags;
     ObjExtParams* destination;
-    uint64_t options[5];  // the back end's
+    ObjProgress progress;
+};
+
+// The snapshots of an object, or what was cloned from it. Freed with ObjLib_FreeSnapshotList.
+struct ObjLibSnapshotList {
+    ObjType type;
+    uint32_t count;
+    struct {
+        char* objectID;
+        ObjExtParams* params;  // NULL when they can't be told
+    } entries[];
 };
 
 struct ObjSetIdentityParams {

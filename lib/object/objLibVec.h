@@ -29,11 +29,21 @@ struct ObjListSetExtParamsEntry {
 
 struct ObjPreOpenEntry {
     const char* objectID;
-    void* backEndData;
+    ObjClass objClass;
 };
 struct ObjPreOpenList {
     uint32_t count;
     ObjPreOpenEntry entries[];
+};
+
+// How many of the objects are ready to be opened.
+struct ObjBatchProgress {
+    void* clientData;
+    uint64_t done;  // set by the back end, as the next
+    uint64_t total;
+    uint32_t periodMs;                             // between two calls of the function
+    uintptr_t pollClasses;                         // where it runs
+    void (*function)(ObjBatchProgress* progress);  // may be NULL
 };
 
 extern "C" {

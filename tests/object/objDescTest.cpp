@@ -11,6 +11,9 @@
 #include "io/fileIO.h"
 #include "object/objLibVec.h"
 #include "support/simulatedKernel.h"
+#include "thread/poll.h"
+#include "thread/vThread.h"
+#include "thread/worker.h"
 
 namespace {
 
@@ -243,8 +246,12 @@ TEST_F(ObjDescTest, ManyObjectsShareOneBackEnd) {
     EXPECT_EQ(ObjLib_NotifySnapshotPrepare(&context), OBJLIB_SUCCESS);
     EXPECT_EQ(ObjLib_NotifySnapshot(context), OBJLIB_SUCCESS);
     ObjLib_NotifySnapshotDone(context);
+    Poll_InitDefault();
+    EXPECT_TRUE(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
     EXPECT_TRUE(ObjLib_InitAsync());
     EXPECT_EQ(ObjLib_ExitAsync(), OBJLIB_SUCCESS);
+    Worker_Exit();
+    Poll_Exit();
 }
 
 }  // namespace

@@ -111,7 +111,7 @@ TEST_F(ObjLibTest, IdsFindTheirBackEnd) {
     }
     ObjHandle handle;
     const ObjOpenParams open = {.objectID = "plox://x", .openFlags = readWrite};
-    EXPECT_EQ(ObjLib_Open(&open, &handle), OBJLIB_UNSUPPORTED);
+    EXPECT_EQ(ObjLib_Open(&open, &handle), OBJLIB_INVALID);
 
     ObjBackendNames* names;
     ASSERT_EQ(ObjLib_GetBackendNames(&names), OBJLIB_SUCCESS);

@@ -86,7 +86,7 @@ uint32_t PloxDevices::Create(const void* request) const {
     return MLB_OK;
 }
 
-int PloxDevices::Ioctl(const std::string& path, uint32_t command, void* argument) const {
+int PloxDevices::Ioctl(const std::string& path, uint32_t command, void* argument) {
     if (command == IOCTLCMD_GARN_SET_LOCK_FID) {
         return 0;
     }
@@ -104,7 +104,7 @@ int PloxDevices::Ioctl(const std::string& path, uint32_t command, void* argument
     return fs::exists(Node(ploxId)) ? Command(ploxId, envelope->command, envelope->data) : ENOENT;
 }
 
-int PloxDevices::Command(const std::string& ploxId, uint32_t command, void* data) const {
+int PloxDevices::Command(const std::string& ploxId, uint32_t command, void* data) {
     const std::string locked = State(ploxId, ".locked");
     const std::string bound = State(ploxId, ".bound");
     switch (command) {
@@ -153,10 +153,27 @@ int PloxDevices::Command(const std::string& ploxId, uint32_t command, void* data
                 fs::remove(bound);
             }
             return 0;
+        case 13:
+            Track(data);
+            return 0;
         case PLOX_GET_UNMAP_SUPPORT:
             *static_cast<uint8_t*>(data) = 1;
             return 0;
         default:
             return ENOTTY;
+    }
+}
+
+void PloxDevices::Track(void* data) {
+    struct [[gnu::packed]] Request {
+        uint32_t operation;
+        uint64_t granularity, offset, length;
+    };
+    auto* request = static_cast<Request*>(data);
+    const bool isInside = written >= request->offset && written - request->offset < request->length;
+    if (request->operation == 2) {
+        request->offset = isInside ? written.load() : request->offset + request->length;
+    } else if (request->operation == 3 && isInside) {
+        written = UINT64_MAX;
     }
 }

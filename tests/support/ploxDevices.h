@@ -25,11 +25,14 @@ public:
     // What a command (ploxLibDeviceInt.h) fails with, as long as it is set.
     std::atomic<uint32_t> refusedCommand = 0;
     std::atomic<int> refusal = 0;
+    // The first offset that was written while a device records that; the test has to tell.
+    std::atomic<uint64_t> written = UINT64_MAX;
 
 private:
     uint32_t Create(const void* request) const;
-    int Ioctl(const std::string& path, uint32_t command, void* argument) const;
-    int Command(const std::string& node, uint32_t command, void* data) const;
+    int Ioctl(const std::string& path, uint32_t command, void* argument);
+    int Command(const std::string& node, uint32_t command, void* data);
+    void Track(void* request);
 
     SimulatedKernel* mKernel;
     std::string mArray;

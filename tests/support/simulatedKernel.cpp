@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sched.h>
+#include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -15,6 +16,7 @@
 
 #include "base/bitVector.h"
 #include "io/fileVolume.h"
+#include "kso/ksoKernelInt.h"
 #include "support/tempDir.h"
 #include "system/mlbStatus.h"
 
@@ -115,8 +117,22 @@ std::string SimulatedKernel::StoredFile(const std::string& uuid) const {
     return "/garn/store/" + uuid;
 }
 
-int SimulatedKernel::Open(const char* path, int flags, uint32_t, mode_t mode) {
-    return open(path, flags, mode);
+// A lock that somebody else's stands in the way of isn't waited for. It goes with the descriptor.
+int SimulatedKernel::Open(const char* path, int flags, uint32_t lock, mode_t mode) {
+    constexpr uint32_t exclusive = 0x10000000;
+    const int descriptor = open(path, flags, mode);
+    if (descriptor >= 0 &&
+        flock(descriptor, (lock == exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+        close(descriptor);
+        return Fail(EBUSY);
+    }
+    struct stat opened, named;
+    if (descriptor >= 0 && (fstat(descriptor, &opened) != 0 || stat(path, &named) != 0 ||
+                            opened.st_ino != named.st_ino)) {
+        close(descriptor);
+        return Open(path, flags, lock, mode);  // it was replaced before it was locked
+    }
+    return descriptor;
 }
 
 uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, int32_t*) {
@@ -127,6 +143,9 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (number == SYS_prctl) {
         strcpy(reinterpret_cast<char*>(arguments[1]), "test");
         return MLB_OK;
+    }
+    if (current->sysInfo && number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
+        return current->sysInfo(number, arguments);
     }
     const std::lock_guard lock(current->mLock);
     if (number == 1212 && current->createDevice) {
@@ -221,7 +240,14 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
             return 0;
         }
         case IOCTLCMD_GARN_SET_FILE_LENGTH:
-            return ftruncate(descriptor, static_cast<off_t>(*static_cast<uint64_t*>(argument)));
+            return truncate(path.c_str(), static_cast<off_t>(*static_cast<uint64_t*>(argument)));
+        case IOCTLCMD_GARN_SWAP_FILES: {
+            const std::string other = PathOf(*static_cast<int32_t*>(argument));
+            const std::string contents = ReadFile(other);
+            WriteFile(other, ReadFile(path));
+            WriteFile(path, contents);
+            return 0;
+        }
         case IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE:
             *static_cast<uint32_t*>(argument) = current->transferSize;
             return 0;

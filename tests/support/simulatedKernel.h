@@ -33,6 +33,8 @@ public:
     // that the kernel itself doesn't know, with 0 or an errno value.
     std::function<uint32_t(const std::string& driver, const void* request)> createDevice;
     std::function<int(const std::string& path, uint32_t command, void* argument)> deviceIoctl;
+    // Answers the questions to the sys-info tree (kso/ksoKernelInt.h).
+    std::function<uint32_t(uint32_t number, const uint64_t* arguments)> sysInfo;
     uint32_t transferSize = 0;                // of one move of data
     std::map<std::string, uint64_t> objects;  // sizes in the store, by their UUIDs
 

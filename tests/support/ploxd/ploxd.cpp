@@ -653,6 +653,71 @@ void RegisterSpace() {
        [](const auto&, auto& response) { response.block_size = 4096; });
 }
 
+// --- Policies: names of properties with their values, "name=value;"
+
+std::string PropertyOf(const std::string& profile, const std::string& name) {
+    const size_t start = profile.find(name + "=");
+    return start == std::string::npos
+               ? ""
+               : profile.substr(start + name.size() + 1,
+                                profile.find(';', start) - start - name.size() - 1);
+}
+
+void SetProperty(std::string* profile, const std::string& name, const std::string& value) {
+    const size_t start = profile->find(name + "=");
+    if (start != std::string::npos) {
+        profile->erase(start, profile->find(';', start) - start + 1);
+    }
+    *profile += name + "=" + value + ";";
+}
+
+Ploxd__Proto__SPMCommandResult Edit(const Ploxd__Proto__SPMCommand& command, std::string* profile) {
+    auto result = PloxMessage(ploxd__proto__spmcommand_result__init);
+    result.status = PLOXD__PROTO__SPMCOMMAND_STATUS__SUCCESS;
+    const std::string present = PropertyOf(*profile, "space");
+    const bool isThin = command.command == PLOXD__PROTO__SPMCOMMAND_TYPE__SPMSpaceEfficiencySetThin;
+    switch (command.command) {
+        case PLOXD__PROTO__SPMCOMMAND_TYPE__SPMSpaceEfficiencySetThick:
+        case PLOXD__PROTO__SPMCOMMAND_TYPE__SPMSpaceEfficiencySetThin:
+            if (present.empty()) {
+                SetProperty(profile, "space", isThin ? "thin" : "thick");
+            } else {
+                result.status = (present == "thin") == isThin
+                                    ? PLOXD__PROTO__SPMCOMMAND_STATUS__EEXIST_MATCHING
+                                    : PLOXD__PROTO__SPMCOMMAND_STATUS__EEXIST_DIFFERENT;
+            }
+            break;
+        case PLOXD__PROTO__SPMCOMMAND_TYPE__SPMGetReplicationDeviceGroupID:
+            result.value = Keep(PropertyOf(*profile, "group"));
+            if (*result.value == '\0') {
+                result.status = PLOXD__PROTO__SPMCOMMAND_STATUS__FAILURE;
+            }
+            break;
+        case PLOXD__PROTO__SPMCOMMAND_TYPE__SPMSetReplicationDeviceGroupID:
+            SetProperty(profile, "group", command.param);
+            break;
+        default:
+            break;
+    }
+    return result;
+}
+
+void RegisterPolicies() {
+    On(ploxd__proto__storage_profile_manipulate_request__init,
+       ploxd__proto__storage_profile_manipulate_response__init,
+       [](const auto& request, auto& response) {
+           static thread_local std::deque<Ploxd__Proto__SPMCommandResult> results;
+           std::string profile = request.profile;
+           std::vector<Ploxd__Proto__SPMCommandResult*> pointers;
+           for (size_t i = 0; i < request.n_commands; i++) {
+               pointers.push_back(&results.emplace_back(Edit(*request.commands[i], &profile)));
+           }
+           response.profile = Keep(profile);
+           response.n_command_results = pointers.size();
+           response.command_results = KeepList(pointers);
+       });
+}
+
 // --- The socket
 
 std::mutex lock;  // guards the array, the tasks and all that follows
@@ -795,6 +860,7 @@ int main() {
     RegisterBinding();
     RegisterVolumes();
     RegisterSpace();
+    RegisterPolicies();
     unlink("PLOXD_IPC");
     const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = "PLOXD_IPC"};
