@@ -134,21 +134,32 @@ bool WantsData(const WebSocket* ws) {
     return ws->recvBuf != nullptr && ws->recvFn != nullptr;
 }
 
+uint32_t OwnersRoom(const WebSocket* ws) {
+    return static_cast<uint32_t>(ws->recvLen - ws->recvPos);
+}
+
+uint8_t* OwnersPlace(const WebSocket* ws) {
+    return static_cast<uint8_t*>(ws->recvBuf) + ws->recvPos;
+}
+
+// After bytes were put into the owner's buffer.
+void TellOwner(WebSocket* ws, uint32_t size) {
+    ws->recvPos += static_cast<int32_t>(size);
+    AsyncSocketError error;
+    AsyncSocketCheckAndDispatchRecv(ws, &error);
+}
+
 // Hands decoded bytes to the owner for as long as it asks. FALSE when the socket is closed.
 bool Deliver(WebSocket* ws) {
     while (ws->payloadPos != ws->payloadFill && WantsData(ws)) {
-        const uint32_t size = std::min(ws->payloadFill - ws->payloadPos,
-                                       static_cast<uint32_t>(ws->recvLen - ws->recvPos));
-        memcpy(static_cast<char*>(ws->recvBuf) + ws->recvPos, ws->payloadBuf.get() + ws->payloadPos,
-               size);
+        const uint32_t size = std::min(ws->payloadFill - ws->payloadPos, OwnersRoom(ws));
+        memcpy(OwnersPlace(ws), ws->payloadBuf.get() + ws->payloadPos, size);
         ws->payloadPos += size;
-        ws->recvPos += static_cast<int32_t>(size);
         if (ws->payloadPos == ws->payloadFill) {
             ws->payloadPos = 0;
             ws->payloadFill = 0;
         }
-        AsyncSocketError error;
-        AsyncSocketCheckAndDispatchRecv(ws, &error);
+        TellOwner(ws, size);
         if (ws->state == AsyncSocketClosed) {
             return false;
         }
@@ -229,15 +240,10 @@ void AnswerClose(WebSocket* ws) {
     Fail(ws, ASYNCSOCKET_REMOTE_DISCONNECT);
 }
 
-// FALSE when the payload has to wait: for more of it, for room, or for the owner.
-bool DecodePayload(WebSocket* ws) {
-    const bool isClose = ws->opcode == closeOpcode;
-    const uint32_t room = isClose ? static_cast<uint32_t>(webSocketControlLimit - ws->closeLength)
-                                  : webSocketBufferSize - ws->payloadFill;
+// Moves payload to where there is room for it, and returns how much that was.
+uint32_t TakePayload(WebSocket* ws, uint8_t* place, uint32_t room) {
     const auto size =
         static_cast<uint32_t>(std::min<uint64_t>(std::min(Undecoded(ws), room), ws->remaining));
-    uint8_t* place =
-        isClose ? ws->closePayload + ws->closeLength : ws->payloadBuf.get() + ws->payloadFill;
     const uint8_t* raw = TakeRaw(ws, size);
     if (ws->masked) {
         CopyMasked(place, raw, size, ws->maskKey, ws->maskIndex);
@@ -245,24 +251,42 @@ bool DecodePayload(WebSocket* ws) {
     } else {
         memcpy(place, raw, size);
     }
-    if (isClose) {
-        ws->closeLength += size;
-    } else {
-        ws->payloadFill += size;
-    }
     ws->remaining -= size;
+    return size;
+}
+
+// These are FALSE when the payload has to wait: for more of it, for room, or for the owner.
+bool DecodeClose(WebSocket* ws) {
+    const uint32_t size =
+        TakePayload(ws, ws->closePayload + ws->closeLength,
+                    static_cast<uint32_t>(webSocketControlLimit - ws->closeLength));
+    ws->closeLength += size;
     if (ws->remaining != 0) {
         return size != 0;
-    }
-    if (!isClose) {
-        ws->decodeState = WebSocketDecodeState::opcode;
-        return true;
     }
     if (ws->payloadPos != ws->payloadFill) {
         return false;  // what came before goes first
     }
     AnswerClose(ws);
     return true;
+}
+
+bool DecodeData(WebSocket* ws) {
+    // Straight to an owner that waits.
+    const bool isDirect = ws->payloadFill == 0 && WantsData(ws);
+    const uint32_t size = isDirect ? TakePayload(ws, OwnersPlace(ws), OwnersRoom(ws))
+                                   : TakePayload(ws, ws->payloadBuf.get() + ws->payloadFill,
+                                                 webSocketBufferSize - ws->payloadFill);
+    const bool isOver = ws->remaining == 0;
+    if (isOver) {
+        ws->decodeState = WebSocketDecodeState::opcode;
+    }
+    if (!isDirect) {
+        ws->payloadFill += size;
+    } else if (size != 0) {
+        TellOwner(ws, size);
+    }
+    return isOver || size != 0;
 }
 
 // One step. FALSE when there is nothing that can be decoded at present.
@@ -291,7 +315,7 @@ bool Decode(WebSocket* ws) {
             ws->decodeState = WebSocketDecodeState::payload;
             return true;
         case WebSocketDecodeState::payload:
-            return DecodePayload(ws);
+            return ws->opcode == closeOpcode ? DecodeClose(ws) : DecodeData(ws);
         case WebSocketDecodeState::ended:
             return false;
     }
