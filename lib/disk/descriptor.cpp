@@ -9,6 +9,7 @@
 #include "disk/databaseKeysInt.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibIdentityInt.h"
+#include "disk/diskPluginsInt.h"
 #include "object/keySafe.h"
 #include "platform/cryptoSector.h"
 
@@ -45,6 +46,7 @@ void DescriptorFree(Descriptor* descriptor) {
     if (descriptor->objectOpen) {
         ObjLib_Close(&descriptor->objectHandle);
     }
+    diskPlugins.Detach(descriptor->plugin);
     for (int32_t i = 0; i < descriptor->numExtents; i++) {
         free(descriptor->extents[i].text);
     }

@@ -166,7 +166,7 @@ DiskLibError Encrypt(KeySafeUserRing* keyRing, std::string* text) {
 DiskLibError FixParentName(const char* oldPath, const char* newPath, const char* name,
                            Owned<char>* result) {
     Owned<char> full;
-    if (File_IsFullPath(name)) {
+    if (File_IsFullPath(name) || DiskLibIsPluginPath(name)) {
         full.reset(UtilSafeStrdup0(name));
     } else {
         char* text = nullptr;

@@ -10,6 +10,7 @@
 #include "io/fileIO.h"
 #include "object/objLib.h"
 
+struct DiskLibTransportPluginAttachment;
 struct DynBuf;
 struct KeySafe;
 
@@ -47,7 +48,7 @@ struct Descriptor {
     uint64_t embeddedOffset;  // in bytes; 0: the text is the whole file
     uint64_t embeddedSize;
     DescriptorType type;
-    void* plugin;
+    DiskLibTransportPluginAttachment* plugin;  // that serves the disk, or NULL
     FileIODescriptor lockFile;
     ObjHandle objectHandle;  // while the file is read
     bool objectOpen;

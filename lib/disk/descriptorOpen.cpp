@@ -10,6 +10,8 @@
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibIdentityInt.h"
+#include "disk/diskLinkInt.h"
+#include "disk/diskPluginsInt.h"
 #include "disk/imageFormatsInt.h"
 #include "io/file.h"
 #include "object/keySafe.h"
@@ -154,12 +156,18 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
 
 DiskLibError OpenAndDetect(Descriptor* descriptor, DiskLibOpenFlags flags) {
     const char* path = descriptor->fileName;
-    const char* at = strchr(path, '@');
-    if (at != nullptr && strchr(at, ':') != nullptr) {
-        DISKLIB_LOG(logError, "DSCPTR", "Network block devices are not supported.");
-        return DISKLIB_NOTSUPPORTED;
+    descriptor->plugin = diskPlugins.Attach(path);
+    if (descriptor->plugin != nullptr) {
+        DISKLIB_LOG(logDetail, "DSCPTR", "Found matching Disklib Plugin '%s'.",
+                    descriptor->logName);
+        descriptor->type = DESCRIPTOR_PLUGIN;
+        return DISKLIB_SUCCESS;
     }
-    if (strstr(path, "://") != nullptr) {
+    if (diskPlugins.IsNetworkBlockDevice(path)) {
+        descriptor->type = DESCRIPTOR_NBD;
+        return DISKLIB_SUCCESS;
+    }
+    if (DiskLibIsPluginPath(path)) {
         DISKLIB_LOG(logError, "DSCPTR", "Attempt to open non-existent plugin '%s'.",
                     descriptor->logName);
         return DISKLIB_FILENOTFOUND;
@@ -238,6 +246,19 @@ DiskLibError ParseEncrypted(Descriptor* descriptor, const DiskLibOpenParam* requ
     return ParsePackage(descriptor, request, keys, descriptor->descriptorKeySafe, data);
 }
 
+DiskLibError OpenPlugin(Descriptor* descriptor, const DiskLibOpenParam* request, Extent** extents) {
+    Extent* extent = nullptr;
+    const DiskLibError error =
+        diskPlugins.Open(descriptor, request->flags, request->reserved, &extent);
+    if (DiskLibOk(error) && extents == nullptr) {
+        return DiskLinkCloseExtents(extent);
+    }
+    if (DiskLibOk(error)) {
+        *extents = extent;
+    }
+    return error;
+}
+
 DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
                         DiskLibDataKeys* keys, Extent** extents) {
     DiskLibError error = DISKLIB_SUCCESS;
@@ -251,6 +272,8 @@ DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
         case DESCRIPTOR_LEGACY:
             error = DescriptorParseLegacy(descriptor);
             break;
+        case DESCRIPTOR_PLUGIN:
+            return OpenPlugin(descriptor, request, extents);
         case DESCRIPTOR_LEGACY_COW:
             CloseObject(descriptor);
             return DescriptorOpenLegacyCOW(descriptor, request, extents);

@@ -70,7 +70,7 @@ DiskLibError ResolveName(const char* name, Owned<char>* path) {
         return DISKLIB_SUCCESS;
     }
     const char* at = strchr(name, '@');
-    if (strstr(name, "://") != nullptr || (at != nullptr && strchr(at, ':') != nullptr)) {
+    if (DiskLibIsPluginPath(name) || (at != nullptr && strchr(at, ':') != nullptr)) {
         path->reset(UtilSafeStrdup0(name));
         return DISKLIB_SUCCESS;
     }

@@ -11,6 +11,7 @@
 #include "disk/diskChainInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibIdentityInt.h"
+#include "disk/diskPluginsInt.h"
 #include "object/objLib.h"
 #include "system/err.h"
 #include "system/featureState.h"
@@ -100,6 +101,7 @@ bool Start() {
     }
     diskLibZeroBuffer = zeros;
     shrinkLock = MXUser_CreateExclLock("diskLibShrinkLock", RANK_LEAF);
+    diskPlugins.Init();
     Unicode_Init();  // descriptors may be written in any encoding
     Log_Level(logDetail, "DISKLIB-LIB   : init done.\n");
     return true;
@@ -127,6 +129,7 @@ void CloseOpenHandles() {
 
 void Stop() {
     CloseOpenHandles();
+    diskPlugins.Exit();
     ObjLib_Exit();
     DiskLibSetLastBrokenFile(nullptr);
     munmap(const_cast<void*>(diskLibZeroBuffer), diskLibZeroBufferSize);

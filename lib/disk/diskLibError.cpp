@@ -1,4 +1,5 @@
 #include "disk/diskLibError.h"
+#include "disk/diskPluginsInt.h"
 
 #include <cerrno>
 #include <cstddef>
@@ -71,7 +72,7 @@ constexpr Message messages[] = {
     CORE(NOTNORMAL, "Only sparse extents with embedded descriptors may be encrypted"),
     CORE(NOTENCDESC, "Not an encrypted descriptor file"),
     CORE(CANCELLED, "Operation was cancelled"),
-    CORE(NBD, "A network block device operation has failed"),
+    {"NBD", nullptr},
     CORE(NOTGARN, "File system is not GARN"),
     CORE(BLKLSTDEPRECATED, "Block list server error should follow"),
     CORE(RAWTOOBIG, "The physical disk is too big"),
@@ -357,6 +358,8 @@ const char* DiskLib_Err2MsgString(DiskLibError error) {
             return CryptoError_ToMsgString(static_cast<CryptoError>(subError));
         case DISKLIB_KEYSAFE:
             return KeySafeError_ToMsgString(subError);
+        case DISKLIB_NBD:
+            return diskPlugins.NetworkBlockDeviceError(static_cast<uint32_t>(subError));
         case DISKLIB_PLUGIN:
             return Quv_GetErrorMsg(subError == QUV_OK ? QUV_E_FAIL : subError);
         case DISKLIB_THIRDPARTY:

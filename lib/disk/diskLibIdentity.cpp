@@ -12,6 +12,7 @@
 #include "disk/diskChainInt.h"
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInfoInt.h"
+#include "disk/diskPluginsInt.h"
 #include "io/file.h"
 #include "system/uuid.h"
 
@@ -163,6 +164,10 @@ DiskLibError DiskLibGetParentFullPathInt(const char* childPath, const char* pare
         DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid {null} parameters.");
         return DISKLIB_INVAL;
     }
+    if (DiskLibIsPluginPath(parentName)) {
+        *path = UtilSafeStrdup0(parentName);
+        return DISKLIB_SUCCESS;
+    }
     Owned<char> result;
     if (File_IsFullPath(parentName)) {
         result.reset(UtilSafeStrdup0(parentName));
@@ -208,6 +213,10 @@ DiskLibError DiskLibGetParentPath(const char* childPath, const char* parentFileN
 }
 
 DiskLibError DiskLibGetRelativeFilePath(const char* reference, const char* file, char** name) {
+    if (DiskLibIsPluginPath(file)) {
+        *name = UtilSafeStrdup0(file);
+        return DISKLIB_SUCCESS;
+    }
     Owned<char> object(File_FullPath(file));
     if (object == nullptr) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get object path for '%s'.", file);
@@ -233,6 +242,13 @@ DiskLibError DiskLibGetRelativeFilePath(const char* reference, const char* file,
 }
 
 char* DiskLibSanitizeFileName(const char* path) {
+    if (path != nullptr && DiskLibIsPluginPath(path)) {
+        if (DiskLibTransportPluginAttachment* plugin = diskPlugins.Attach(path)) {
+            char* text = diskPlugins.Sanitize(plugin, path);
+            diskPlugins.Detach(plugin);
+            return text;
+        }
+    }
     char* copy = UtilSafeStrdup0(path != nullptr ? path : "(null)");
     char* at = strchr(copy, '@');
     char* colon = at != nullptr ? strchr(at, ':') : nullptr;

@@ -1,6 +1,8 @@
 // Content IDs, UUIDs, and the paths by which disks name each other.
 #pragma once
 
+#include <cstring>
+
 #include "disk/diskLib.h"
 
 extern "C" {
@@ -13,6 +15,10 @@ DiskLibError DiskLibGetParentPath(const char* childPath, const char* parentFileN
                                   const char* nativeParentHint, char** path);
 DiskLibError DiskLibGetRelativeFilePath(const char* reference, const char* file, char** name);
 char* DiskLibSanitizeFileName(const char* path);  // safe for logs
+// Whether the path is one of those that only a plug-in understands.
+inline bool DiskLibIsPluginPath(const char* path) {
+    return strstr(path, "://") != nullptr;
+}
 void DiskLibSetLastBrokenFile(const char* name);
 // A content ID for a change of the disk: never one with a meaning of its own, nor one of the
 // others.

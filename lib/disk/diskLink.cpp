@@ -278,7 +278,7 @@ DiskLibError DiskLinkClose(DiskLink* link) {
 DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    if (descriptor->type >= DESCRIPTOR_VHDX && descriptor->type <= DESCRIPTOR_PARALLELS3) {
+    if (descriptor->type >= DESCRIPTOR_VHDX) {
         link->contentIdUpdated = true;  // such images have no place to keep one
     }
     updateCID = updateCID && !link->contentIdUpdated;

@@ -1,11 +1,14 @@
 // The disk database of one link, kept in its descriptor.
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
 
 #include "base/owned.h"
+#include "base/util.h"
 #include "disk/descriptorInt.h"
 #include "disk/diskLinkLockInt.h"
+#include "disk/diskPluginsInt.h"
 
 namespace {
 
@@ -63,12 +66,28 @@ DiskLibError CheckWritable(const DiskLink* link) {
     return DISKLIB_RDONLY;
 }
 
+// A disk behind a plug-in shares its database with it: adapter and geometry are here, too, and all
+// else is the plug-in's.
+DiskLibError SetAtPlugin(const Descriptor* descriptor, const char* key, const char* value) {
+    if (key == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
+    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr) {
+        return diskPlugins.DDBSet(descriptor->plugin, key, value);
+    }
+    DDBSet(descriptor->ddb, key, "%s", value);
+    return diskPlugins.UpdateGeometry(descriptor->plugin, descriptor->ddb);
+}
+
 }  // namespace
 
 DiskLibError DiskLinkDDBGet(DiskLink* link, const char* key, char** value) {
     const DiskLinkLock lock(link);
-    *value = DDBGet(link->descriptor->ddb, key);
-    return DISKLIB_SUCCESS;
+    const Descriptor* descriptor = link->descriptor;
+    *value = DDBGet(descriptor->ddb, key);
+    return *value == nullptr && descriptor->plugin != nullptr
+               ? diskPlugins.DDBGet(descriptor->plugin, key, value)
+               : DISKLIB_SUCCESS;
 }
 
 Owned<char> DiskLinkValue(DiskLink* link, const char* key) {
@@ -84,6 +103,9 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
+    if (descriptor->plugin != nullptr) {
+        return SetAtPlugin(descriptor, key, value);
+    }
     if (key == nullptr) {
         return DescriptorWriteCompareDDB(descriptor, link->extents);
     }
@@ -143,7 +165,24 @@ DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
 
 char** DiskLinkDDBEnum(DiskLink* link) {
     const DiskLinkLock lock(link);
-    return DDBEnumerate(link->descriptor->ddb);
+    const Descriptor* descriptor = link->descriptor;
+    char** own = DDBEnumerate(descriptor->ddb);
+    char** others =
+        descriptor->plugin != nullptr ? diskPlugins.DDBEnumerate(descriptor->plugin) : nullptr;
+    if (others == nullptr) {
+        return own;
+    }
+    std::vector<char*> keys;
+    for (char** list : {own, others}) {
+        for (char** key = list; key != nullptr && *key != nullptr; key++) {
+            keys.push_back(*key);
+        }
+        free(list);
+    }
+    keys.push_back(nullptr);
+    auto** all = static_cast<char**>(UtilSafeCalloc0(keys.size(), sizeof(char*)));
+    std::ranges::copy(keys, all);
+    return all;
 }
 
 DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries, uint32_t count) {
@@ -153,6 +192,13 @@ DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
+    if (descriptor->plugin != nullptr) {
+        DiskLibError result = DISKLIB_SUCCESS;
+        for (uint32_t i = 0; i < count && DiskLibOk(result); i++) {
+            result = SetAtPlugin(descriptor, entries[i].key, entries[i].value);
+        }
+        return result;
+    }
     OldValues old(descriptor);
     bool changes = false;
     for (uint32_t i = 0; i < count; i++) {

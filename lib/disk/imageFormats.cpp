@@ -4,9 +4,13 @@
 
 #include <algorithm>
 
+#include "disk/diskPluginsInt.h"
+#include "extent/diskPluginInt.h"
 #include "extent/extentInterfacesInt.h"
+#include "extent/nbd.h"
 #include "extent/parallelsInt.h"
 #include "extent/sparseUtil.h"
+#include "extent/transportPlugin.h"
 #include "extent/vhdx.h"
 #include "extent/vpcUtil.h"
 
@@ -20,7 +24,7 @@ constexpr ExtentFormat extentFormats[] = {
     {EXTENT_GARN, "GARN", nullptr},
     {EXTENT_VPC_SPARSE, "VPCSPARSE", &vpcSparseExtentInterface},
     {EXTENT_VHDX, "VHDX", &vhdxExtentInterface},
-    {EXTENT_NBD, "NBD", nullptr, false},
+    {EXTENT_NBD, "NBD", &nbdExtentInterface, false},
     {EXTENT_VPC_FLAT, "VPCFLAT", &vpcFlatExtentInterface},
     {EXTENT_GARN_LEGACY, "LEGACYGARN", nullptr},
     {EXTENT_GARN_SPARSE, "GARNSPARSE", nullptr},
@@ -33,7 +37,7 @@ constexpr ExtentFormat extentFormats[] = {
     {EXTENT_V2I, "V2I", &thirdPartyExtentInterface},
     {EXTENT_V2I, "TIB", &thirdPartyExtentInterface},
     {EXTENT_V2I, "SPF", &thirdPartyExtentInterface},
-    {EXTENT_PLUGIN, "PLUGIN", nullptr, false},
+    {EXTENT_PLUGIN, "PLUGIN", &pluginExtentInterface, false},
     {EXTENT_SE_SPARSE, "SESPARSE", nullptr},
     {EXTENT_BREL_SPARSE, "BRELSPARSE", nullptr},
 };
@@ -59,11 +63,28 @@ constexpr ImageFormat imageFormats[] = {
      ByPath<ParallelsExtentIsParallels3xExtent>, DescriptorOpenParallels3x},
     {DESCRIPTOR_PARALLELS2_SPARSE, DISKLIB_CREATE_PARALLELS, EXTENT_PARALLELS_SPARSE,
      ByContents<ParallelsExtentIsParallels2xSparseExtent>, DescriptorOpenParallels2xSparse},
+    {DESCRIPTOR_NBD, DISKLIB_CREATE_CUSTOM, EXTENT_NBD, ByPath<NbdExtentIsNbdExtent>,
+     DescriptorOpenImage},
     {DESCRIPTOR_PARALLELS2_FLAT, DISKLIB_CREATE_PARALLELS, EXTENT_FLAT,
      ByPath<ParallelsExtentIsParallels2xFlatExtent>, DescriptorOpenParallels2xFlat},
 };
 
 }  // namespace
+
+extern const DiskPlugins diskPlugins = {
+    .Init = DiskLibPluginInit,
+    .Exit = DiskLibPluginExit,
+    .Attach = DiskLibTransportPluginAttach,
+    .Detach = DiskLibTransportPluginDetach,
+    .Open = DiskLibTransportPluginOpen,
+    .Sanitize = DiskLibTransportPluginSanitize,
+    .DDBGet = DiskLibTransportPluginDDBGet,
+    .DDBSet = DiskLibTransportPluginDDBSet,
+    .DDBEnumerate = DiskLibTransportPluginDDBEnumerate,
+    .UpdateGeometry = DiskLibTransportPluginUpdateGeometry,
+    .IsNetworkBlockDevice = NbdExtentIsNbdExtent,
+    .NetworkBlockDeviceError = NBD_Err2MsgString,
+};
 
 extern const SparseFileFormat sparseFileFormat = {
     .IsLegacy = SparseExtentIsLegacyExtent,

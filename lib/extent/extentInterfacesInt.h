@@ -11,3 +11,5 @@ extern const ExtentInterface vpcFlatExtentInterface;
 extern const ExtentInterface vpcSparseExtentInterface;
 extern const ExtentInterface parallelsSparseExtentInterface;
 extern const ExtentInterface thirdPartyExtentInterface;
+extern const ExtentInterface nbdExtentInterface;
+extern const ExtentInterface pluginExtentInterface;

@@ -148,6 +148,30 @@ MLB_ReturnStatus KSO_Get(uint32_t node, const KSO_ParamList* arguments, void* ou
                : Get(KSO_OPERATION_GET, node, arguments, output, length);
 }
 
+MLB_ReturnStatus KSO_GetIntOption(const char* group, const char* name, uint32_t* value) {
+    struct [[gnu::packed]] {
+        uint8_t unused1[24];
+        uint32_t value;
+        uint8_t unused2[521];
+    } option;
+    static_assert(sizeof option == 549);
+    const OwnedParamList arguments(KSO_ParamListCreate(KSO_PARAM_LIST_INSTANCES, 2));
+    if (arguments == nullptr) {
+        return MLB_NO_MEMORY;
+    }
+    for (const char* text : {group, name}) {
+        if (const MLB_ReturnStatus status = KSO_ParamListAddString(arguments.get(), text)) {
+            return status;
+        }
+    }
+    const MLB_ReturnStatus status =
+        KSO_Get(KSO_NODE_config_intOpts, arguments.get(), &option, sizeof option);
+    if (status == MLB_OK) {
+        *value = option.value;
+    }
+    return status;
+}
+
 MLB_ReturnStatus KSO_GetData(uint32_t node, const KSO_ParamList* arguments, KSOData* data) {
     if (data == nullptr) {
         return MLB_BAD_PARAM;

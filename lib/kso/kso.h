@@ -27,6 +27,8 @@ extern void (*ksoFreeFunc)(void* block);
 MLB_ReturnStatus KSO_Get(uint32_t node, const KSO_ParamList* arguments, void* output,
                          uint32_t length);
 MLB_ReturnStatus KSO_GetData(uint32_t node, const KSO_ParamList* arguments, KSOData* data);
+// The value of an integer option of the kernel's configuration.
+MLB_ReturnStatus KSO_GetIntOption(const char* group, const char* name, uint32_t* value);
 MLB_ReturnStatus KSO_GetDataLength(uint32_t node, const KSO_ParamList* arguments, uint32_t* length);
 
 // The input list and the outputs may be NULL.

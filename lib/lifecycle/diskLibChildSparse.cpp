@@ -15,6 +15,7 @@
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
+#include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkLockInt.h"
@@ -218,6 +219,10 @@ std::string DirectoryOf(const char* path) {
 // How the child names its parent: from its own folder on, when the parent lies there or below, so
 // that both can be moved together.
 DiskLibError ParentHint(const char* childName, const char* parentName, std::string* hint) {
+    if (DiskLibIsPluginPath(parentName)) {
+        *hint = parentName;
+        return DISKLIB_SUCCESS;
+    }
     const Owned<char> child(File_FullPath(childName));
     const Owned<char> parent(File_FullPath(parentName));
     if (child == nullptr || parent == nullptr) {

@@ -17,6 +17,7 @@
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskPluginsInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "io/fileLock.h"
@@ -355,6 +356,11 @@ DiskLibError DiskLibUnlinkInt(const char* fileName, KeySafeUserRing* cryptoParam
     }
     if (fileName == nullptr) {
         return DISKLIB_INVAL;
+    }
+    if (DiskLibTransportPluginAttachment* plugin = diskPlugins.Attach(fileName)) {
+        diskPlugins.Detach(plugin);
+        return DiskLibRefuse(DISKLIB_NOTSUPPORTED,
+                             "DISKLIB-LIB   : Only its plugin can delete '%s'.\n", fileName);
     }
     ObjType type = OBJ_TYPE_NONE;
     DiskLibError error = DiskLib_MakeErrorFromObj(ObjLib_PathToType(fileName, &type));

@@ -25,13 +25,6 @@ struct [[gnu::packed]] NamespaceVersion {
 };
 static_assert(sizeof(NamespaceVersion) == 68);
 
-struct [[gnu::packed]] ConfigOption {
-    uint8_t unused1[24];
-    uint32_t value;
-    uint8_t unused2[521];
-};
-static_assert(sizeof(ConfigOption) == 549);
-
 struct [[gnu::packed]] ConfigBinding {
     uint32_t state;
     uint8_t unused;
@@ -77,22 +70,10 @@ bool AskKernelForVersion(const char* ploxId, uint32_t* version) {
 }
 
 bool ReadOption(const char* name, uint32_t* value) {
-    const OwnedParamList arguments(KSO_ParamListCreate(KSO_PARAM_LIST_INSTANCES, 2));
-    if (arguments == nullptr) {
-        PLOX_REPORT("Cannot check config option: Not enough memory");
-        return false;
-    }
-    if (KSO_ParamListAddString(arguments.get(), optionGroup) != MLB_OK ||
-        KSO_ParamListAddString(arguments.get(), name) != MLB_OK) {
-        PLOX_REPORT("Cannot check config option: Failed to add paramter");
-        return false;
-    }
-    ConfigOption option;
-    if (KSO_Get(KSO_NODE_config_intOpts, arguments.get(), &option, sizeof option) != MLB_OK) {
+    if (KSO_GetIntOption(optionGroup, name, value) != MLB_OK) {
         PLOX_REPORT("Cannot check config option: Failed to fetch");
         return false;
     }
-    *value = option.value;
     return true;
 }
 

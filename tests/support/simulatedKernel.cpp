@@ -140,12 +140,17 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (refusal != 0) {
         return refusal;
     }
+    constexpr uint32_t getApiChecksum = 1024;
+    if (number == getApiChecksum) {
+        *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
+        return MLB_OK;
+    }
     if (number == SYS_prctl) {
         strcpy(reinterpret_cast<char*>(arguments[1]), "test");
         return MLB_OK;
     }
-    if (current->sysInfo && number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
-        return current->sysInfo(number, arguments);
+    if (number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
+        return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_SUPPORTED;
     }
     const std::lock_guard lock(current->mLock);
     if (number == 1212 && current->createDevice) {
@@ -227,6 +232,7 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
             for (const auto& [root, type] : current->mVolumes) {
                 if (path == root || path.starts_with(root + "/")) {
                     strncpy(attributes->fsType, type.c_str(), sizeof attributes->fsType - 1);
+                    strcpy(attributes->remote, type.starts_with("NFS") ? "server /share" : "");
                     return 0;
                 }
             }

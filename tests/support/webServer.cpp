@@ -42,6 +42,9 @@ uint16_t FreePort() {
 }
 
 WebServer::WebServer(int keepaliveRequests) : mPort(FreePort()), mTlsPort(FreePort()) {
+    while (mTlsPort == mPort) {  // nobody has taken the first one yet
+        mTlsPort = FreePort();
+    }
     std::filesystem::create_directory(mFolder / "files");
     std::string text = "daemon off; master_process off; pid " + (mFolder / "pid") + "; error_log " +
                        (mFolder / "log") +
