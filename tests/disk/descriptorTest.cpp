@@ -134,7 +134,7 @@ TEST_F(DescriptorTest, BadTextsAreRefused) {
     EXPECT_EQ(Parse(longLine), DISKLIB_INVALIDDISK);
     EXPECT_EQ(Open(folder / "missing"), DISKLIB_FILENOTFOUND);
     EXPECT_EQ(Open("scheme://rest"), DISKLIB_FILENOTFOUND);
-    EXPECT_EQ(Open("user@host:disk"), DISKLIB_NOTSUPPORTED);
+    EXPECT_EQ(Open("user@host:disk"), DiskLib_MakeErrorFromNBD(18));  // no client for them
 
     // An encrypted disk whose keys were taken away would store plain data.
     ASSERT_DISK_OK(Parse(Text("keyID=5\n")));

@@ -10,12 +10,14 @@
 #include "base/base64.h"
 #include "base/owned.h"
 #include "base/util.h"
+#include "platform/log.h"
 #include "support/logCapture.h"
 #include "system/preference.h"
 
 namespace {
 
 const auto libraryCode = reinterpret_cast<uintptr_t>(&Util_Init);
+const auto hostCode = reinterpret_cast<uintptr_t>(&Log_SetMaximumLevel);  // of a smaller library
 
 std::string ModuleOf(const void* address) {
     Dl_info info;
@@ -109,9 +111,9 @@ TEST(CoreDump, ContextNamesEachObjectOnce) {
     EXPECT_EQ(empty.size(), 16u);
     EXPECT_EQ(empty.substr(0, 6), "\xCC\xAA\xBB\x01\x52\x02");
 
-    const std::string two = Context({libraryCode, libraryCode + 1}, "why");
+    const std::string two = Context({hostCode, hostCode + 1}, "why");
     EXPECT_EQ(two.substr(14, 5), std::string("\2why\0", 5));
-    const std::string name = ModuleOf(reinterpret_cast<void*>(libraryCode));
+    const std::string name = ModuleOf(reinterpret_cast<void*>(hostCode));
     const std::string shortName = name.substr(name.rfind('/') + 1);
     EXPECT_EQ(two.size(), 19 + 4 + shortName.size() + 1 + 4);
     EXPECT_EQ(two.substr(23, shortName.size() + 2), shortName + std::string(2, '\0'));
