@@ -144,8 +144,8 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
         strcpy(reinterpret_cast<char*>(arguments[1]), "test");
         return MLB_OK;
     }
-    if (current->sysInfo && number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
-        return current->sysInfo(number, arguments);
+    if (number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
+        return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_FOUND;
     }
     const std::lock_guard lock(current->mLock);
     if (number == 1212 && current->createDevice) {
