@@ -1,5 +1,4 @@
-// Chains of disks: random reads by their length, and a combine and a clone beside a plain copy of
-// the same bytes.
+// A combine beside a plain copy of the same bytes.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <stdlib.h>
@@ -58,21 +57,6 @@ void Build(const DiskFolder& folder, int64_t length) {
         DiskLib_Close(disk);
     }
 }
-
-void Read_Chain(benchmark::State& state) {
-    const DiskFolder folder;
-    Build(folder, state.range(0));
-    DiskLibHandle disk = Open(Link(folder, state.range(0) - 1), OPEN_RDONLY);
-    char buffer[4096];
-    uint64_t place = 1;
-    for (auto _ : state) {
-        place = place * 6364136223846793005 + 1442695040888963407;
-        benchmark::DoNotOptimize(
-            DiskLib_Read(disk, (place >> 33) % (diskSize / 4096) * 8, 8, buffer, nullptr, nullptr));
-    }
-    DiskLib_Close(disk);
-}
-BENCHMARK(Read_Chain)->Arg(1)->Arg(8)->Arg(30);
 
 template <typename Work>
 double Time(const Work& work) {
@@ -137,24 +121,5 @@ void Combine(benchmark::State& state) {
     });
 }
 BENCHMARK(Combine)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
-
-// The lower link alone: a sparse disk of which half is allocated.
-void Clone(benchmark::State& state) {
-    CompareWithCopy(state, [](const DiskFolder& folder) {
-        DiskLibHandle disk = Open(Link(folder, 0), 0);
-        std::string path = folder / "clone.qld";
-        DiskLibCreateParam param = {};
-        param.createType = DISKLIB_CREATE_MONOLITHIC_SPARSE;
-        param.fileName = path.data();
-        const double time = Time([&] {
-            if (DiskLib_Clone(disk, &param, nullptr, nullptr) != DISKLIB_SUCCESS) {
-                abort();
-            }
-        });
-        DiskLib_Close(disk);
-        return time;
-    });
-}
-BENCHMARK(Clone)->Unit(benchmark::kMillisecond)->Iterations(4)->UseManualTime();
 
 }  // namespace

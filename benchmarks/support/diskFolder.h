@@ -7,15 +7,24 @@
 #include <string>
 
 #include "disk/diskLib.h"
+#include "io/genericAIOMgr.h"
+#include "io/kernelAIOMgr.h"
+#include "platform/hostRuntime.h"
+#include "platform/log.h"
 
 class DiskFolder {
 public:
     DiskFolder() {
         char path[] = "/tmp/quellixer-bench-XXXXXX";
         mPath = mkdtemp(path);
+        Log_SetMaximumLevel(logError);
         DiskLib_Init();
+        HostRuntime_Start();
+        AIOGeneric_InitEx(4);
+        AioKernel_PowerOn();
     }
     ~DiskFolder() {
+        HostRuntime_Stop();
         DiskLib_Exit();
         std::filesystem::remove_all(mPath);
     }

@@ -1,11 +1,16 @@
-// Memory that many threads write to all the time. Each thread has a slot of its own, so that no
-// cache line travels between processors; whoever wants the whole looks at every slot.
+// Memory that many threads write to all the time. Each thread has a slot of its own, as a rule, so
+// that no cache line travels between processors; whoever wants the whole looks at every slot.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
-extern "C" uint32_t ThreadSlotNumber(void);  // of the calling thread; they count up
+// The slot of the calling thread among 64. Goes by where the system keeps the thread's data: asking
+// for a variable of the thread would take longer than most of what the slots are for.
+inline size_t ThreadSlotNumber() {
+    constexpr uint64_t golden = 0x9E3779B97F4A7C15;  // spreads neighbours
+    return (reinterpret_cast<uintptr_t>(__builtin_thread_pointer()) >> 12) * golden >> 58;
+}
 
 // Two threads can meet in a slot, so what it holds changes atomically.
 template <typename Slot>

@@ -53,10 +53,7 @@ void DescriptorFree(Descriptor* descriptor) {
                        descriptor->changeTrackPath}) {
         free(text);
     }
-    if (descriptor->asRead != nullptr) {
-        descriptor->asRead->keySafe = nullptr;  // only noted
-        DescriptorFree(descriptor->asRead);
-    }
+    DescriptorForget(descriptor);
     DDBDestroy(descriptor->ddb);
     CryptoSector_CipherCtxRelease(descriptor->cipher);
     KeySafe_Destroy(descriptor->keySafe);
@@ -93,16 +90,6 @@ std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descript
         copy->extents[i].text = CopyOrNull(source->extents[i].text);
     }
     return copy;
-}
-
-void DescriptorRemember(Descriptor* descriptor) {
-    if (descriptor->asRead != nullptr) {
-        descriptor->asRead->keySafe = nullptr;
-        DescriptorFree(descriptor->asRead);
-    }
-    descriptor->asRead = DescriptorCopy(descriptor, true).release();
-    descriptor->asRead->changeTrackPath = CopyOrNull(descriptor->changeTrackPath);
-    descriptor->asRead->keySafe = descriptor->keySafe;
 }
 
 DiskLibError DescriptorDuplicate(const Descriptor* descriptor, Descriptor** copy) {

@@ -313,17 +313,19 @@ DiskLibError DescriptorReread(const Descriptor* descriptor, Descriptor** result)
                                                              DescriptorFree);
     DiskLibOpenParam request = {};
     request.fileName = descriptor->fileName;
-    request.flags = OPEN_NOIO | OPEN_RDONLY | OPEN_NO_LOCK_RETRY;
+    request.flags = OPEN_NOIO | OPEN_RDONLY | OPEN_DESCRIPTOR_ONLY;
     DiskLibError error = OpenAndDetect(fresh.get(), request.flags);
     if (DiskLibOk(error) && fresh->type == DESCRIPTOR_ENCRYPTED) {
         std::string data;
         error = DescriptorReadPackage(fresh->objectHandle, fresh->embeddedOffset,
                                       fresh->embeddedSize, nullptr, &data);
+        const KeySafe* keySafe = descriptor->asRead->descriptorKeySafe;
         if (DiskLibOk(error)) {
-            error = descriptor->descriptorKeySafe != nullptr
-                        ? ParsePackage(fresh.get(), &request, nullptr,
-                                       descriptor->descriptorKeySafe, data)
-                        : DISKLIB_NEEDKEY;
+            error = keySafe != nullptr ? ParsePackage(fresh.get(), &request, nullptr, keySafe, data)
+                                       : DISKLIB_NEEDKEY;
+        }
+        if (error == DISKLIB_NEEDSREPAIR) {  // others have given it another key
+            error = DISKLIB_NEEDKEY;
         }
     } else if (DiskLibOk(error)) {
         error = fresh->type == DESCRIPTOR_NORMAL ? ParseNormal(fresh.get(), &request, nullptr)

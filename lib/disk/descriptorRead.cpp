@@ -247,7 +247,7 @@ public:
             descriptor->extents[0].text =
                 UtilSafeStrdup0(('"' + std::string(name.get()) + '"').c_str());
         }
-        return OpenKeys(ring, keys);
+        return (flags & OPEN_DESCRIPTOR_ONLY) != 0 ? Refusal() : OpenKeys(ring, keys);
     }
 
     ~Parser() {

@@ -94,7 +94,12 @@ std::unique_ptr<Descriptor, void (*)(Descriptor*)> DescriptorCopy(const Descript
                                                                   bool keepCompanions);
 Descriptor* DescriptorNew(const char* path);
 
+// --- Changes without the disk's lock (descriptorShared.cpp)
+
 // Notes what the file holds, to tell later what was changed here and what by others.
 void DescriptorRemember(Descriptor* descriptor);
-// Reads the file again, with the keys of an open descriptor.
+void DescriptorForget(Descriptor* descriptor);
+// Reads the file again, with the keys that it was read with.
 DiskLibError DescriptorReread(const Descriptor* descriptor, Descriptor** fresh);
+// Refused while a writer has the disk.
+DiskLibError DescriptorWriteShared(Descriptor* descriptor);

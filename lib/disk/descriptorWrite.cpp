@@ -8,7 +8,6 @@
 #include "base/owned.h"
 #include "base/strUtil.h"
 #include "disk/databaseKeysInt.h"
-#include "disk/descriptorLockInt.h"
 #include "disk/descriptorTextInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
@@ -297,57 +296,6 @@ DiskLibError WriteText(const Descriptor* descriptor, bool create, bool skipIfSam
     return DescriptorWriteFromBuffer(target, text);
 }
 
-// --- Changes without the disk's lock
-
-void TakeText(char** own, char* const* base, char** fresh) {
-    const bool same =
-        *own == nullptr || *base == nullptr ? *own == *base : strcmp(*own, *base) == 0;
-    if (same) {
-        std::swap(*own, *fresh);
-    }
-}
-
-template <typename T>
-void TakeNumber(T* own, const T& base, const T& fresh) {
-    *own = *own == base ? fresh : *own;
-}
-
-// Lets the descriptor have what others have written since it was read, but for what was changed
-// here.
-void TakeOver(Descriptor* own, const Descriptor* base, Descriptor* fresh) {
-    TakeNumber(&own->CID, base->CID, fresh->CID);
-    TakeNumber(&own->parentCID, base->parentCID, fresh->parentCID);
-    TakeNumber(&own->createType, base->createType, fresh->createType);
-    TakeText(&own->parentFileNameHint, &base->parentFileNameHint, &fresh->parentFileNameHint);
-    TakeText(&own->changeTrackPath, &base->changeTrackPath, &fresh->changeTrackPath);
-    if (own->keySafe == base->keySafe) {
-        std::swap(own->keySafe, fresh->keySafe);
-        own->keyID = fresh->keyID;
-    }
-    if (own->numExtents == fresh->numExtents && own->numExtents == base->numExtents) {
-        for (int32_t i = 0; i < own->numExtents; i++) {
-            TakeNumber(&own->extents[i].size, base->extents[i].size, fresh->extents[i].size);
-            TakeText(&own->extents[i].text, &base->extents[i].text, &fresh->extents[i].text);
-        }
-    }
-    const auto changedHere = [&](const char* key) {
-        const Owned<char> now(DDBGet(own->ddb, key));
-        const Owned<char> before(DDBGet(base->ddb, key));
-        return now == nullptr || before == nullptr ? now != before
-                                                   : strcmp(now.get(), before.get()) != 0;
-    };
-    DDB* merged = DDBCreate();
-    for (const auto& [ddb, wanted] : {std::pair(fresh->ddb, false), std::pair(own->ddb, true)}) {
-        for (const DDBEntry* entry = ddb->entries; entry != nullptr; entry = entry->next) {
-            if (changedHere(entry->key) == wanted) {
-                DDBSet(merged, entry->key, "%s", entry->value);
-            }
-        }
-    }
-    DDBDestroy(own->ddb);
-    own->ddb = merged;
-}
-
 // An old text description keeps all its lines but those with the versions, which go to its end.
 DiskLibError WriteLegacyText(const Descriptor* descriptor) {
     FILE* stream = fopen(descriptor->fileName, "re");
@@ -447,33 +395,14 @@ DiskLibError Write(Descriptor* descriptor, Extent* extents, bool create, bool sk
     if (!descriptor->changed) {
         return DISKLIB_SUCCESS;
     }
-    DescriptorLock lock;
-    DiskLibError error = DISKLIB_SUCCESS;
-    const bool unlocked = descriptor->asRead != nullptr && !create;
-    if (unlocked) {
-        error = lock.Take(descriptor->fileName, true, 0);
-        Descriptor* fresh = nullptr;
-        if (DiskLibOk(error)) {
-            error = DescriptorReread(descriptor, &fresh);
-        }
-        if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "DSCPTR", "Can't change '%s', which isn't locked here: %s",
-                        descriptor->logName, DiskLib_Err2String(error));
-            return error;
-        }
-        TakeOver(descriptor, descriptor->asRead, fresh);
-        DescriptorFree(fresh);
+    if (descriptor->asRead != nullptr && !create) {
+        return DescriptorWriteShared(descriptor);
     }
-    error = UpdateVersion(descriptor);
+    DiskLibError error = UpdateVersion(descriptor);
     if (DiskLibOk(error)) {
         error = WriteByType(descriptor, extents, create, skipIfSame);
     }
-    if (DiskLibOk(error)) {
-        descriptor->changed = false;
-        if (unlocked) {
-            DescriptorRemember(descriptor);
-        }
-    }
+    descriptor->changed = !DiskLibOk(error);
     return error;
 }
 

@@ -216,11 +216,11 @@ DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) 
 
 // Most requests need no more than one transfer. The record, the copies and the locks that others
 // need would take as long as that.
-bool RunDirectly(DiskLibHandle handle, const IOVector* vector) {
+bool RunDirectly(DiskLibHandle handle, const IOVector* vector, bool awaited) {
     if (diskLibMiscOptions.ioTraceLevel > 0) {
         return false;
     }
-    const ExtentDirect result = DiskLinkDirect(handle->chain->links, vector);
+    const ExtentDirect result = DiskLinkDirect(handle->chain->links, vector, awaited);
     if (result == ExtentDirect::No || (result == ExtentDirect::Zeros && !vector->read)) {
         return false;
     }
@@ -285,8 +285,13 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
         DiskLibForgetChanges(handle);
     }
     const bool isLogged = Log_IsEnabled(logDetail + 6);
-    if (callback == nullptr && !isLogged && RunDirectly(handle, vector)) {
-        return DISKLIB_SUCCESS;
+    if (!isLogged && RunDirectly(handle, vector, callback == nullptr)) {
+        if (callback == nullptr) {
+            return DISKLIB_SUCCESS;
+        }
+        handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
+        Deliver({handle, callback, clientData, DISKLIB_SUCCESS});
+        return DISKLIB_ASYNC;
     }
     const uint32_t id = ++requestsQueued;
     if (isLogged) {

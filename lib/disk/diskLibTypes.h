@@ -19,7 +19,8 @@ constexpr uint32_t DISKLIB_NO_PARENT = 0xFFFFFFFF;  // as a parent's content ID
 // How a disk is opened. For I/O that is nearly always OPEN_LOCK | OPEN_PARENT. Bits above 0xFFFFFF
 // that have no name here make an open fail.
 typedef uint32_t DiskLibOpenFlags;
-// Only what describes the disk: information and the disk database, no data. Needs no lock.
+// Only what describes the disk: information and the disk database, no data. Needs no lock; without
+// one, changes fail as an open does while somebody has the disk open for writing.
 constexpr DiskLibOpenFlags OPEN_NOIO = 0x1;
 // With its parents, down to the base. Without it only what the disk itself holds is there: a
 // snapshot reads as zeros wherever its parent has the data, and a write there makes them stay.

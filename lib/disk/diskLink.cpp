@@ -82,6 +82,9 @@ DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags
 // The index of the extent that holds the sector.
 size_t FindExtent(const DiskLink* link, uint64_t sector) {
     const auto& extents = link->extentsBySector;
+    if (extents.size() == 1) {
+        return 0;
+    }
     const auto next = std::ranges::upper_bound(
         extents, sector, {}, [](const Extent* extent) { return extent->params.startSector; });
     return static_cast<size_t>(next - extents.begin()) - 1;
@@ -316,7 +319,7 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
     return DISKLIB_SUCCESS;
 }
 
-ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector) {
+ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited) {
     if ((link->openFlags & (OPEN_NOIO | (vector->read ? 0 : OPEN_RDONLY))) != 0) {
         return ExtentDirect::No;
     }
@@ -334,7 +337,7 @@ ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector) {
             extent->interface->Direct == nullptr || !IsAccessible(extent, vector->read)) {
             return ExtentDirect::No;
         }
-        const ExtentDirect result = extent->interface->Direct(extent, vector);
+        const ExtentDirect result = extent->interface->Direct(extent, vector, awaited);
         if (result != ExtentDirect::Absent) {
             return result;
         }
@@ -398,6 +401,18 @@ DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent
                                         uint32_t flags) {
     piece->startSector -= extent->params.startSector;
     return ExtentDoRWv(extent, link, chain, piece, record, flags);
+}
+
+void DiskLinkWriteBehind(const DiskLink* link, uint64_t startSector, uint64_t numSectors) {
+    for (size_t i = FindExtent(link, startSector); i < link->extentsBySector.size(); i++) {
+        const Extent* extent = link->extentsBySector[i];
+        if (extent->params.startSector >= startSector + numSectors) {
+            break;
+        }
+        if (extent->interface->WriteBehind != nullptr) {
+            extent->interface->WriteBehind(extent);
+        }
+    }
 }
 
 bool DiskLinkWait(DiskLink* link) {

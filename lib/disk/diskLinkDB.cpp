@@ -13,28 +13,46 @@ namespace {
 // would take them for stored.
 class OldValues {
 public:
-    explicit OldValues(DDB* database) : ddb(database) {}
+    explicit OldValues(const Descriptor* descriptor) : ddb(descriptor->ddb) {
+        shared = descriptor->asRead != nullptr ? descriptor->asRead->ddb : nullptr;
+    }
     void Remember(const char* key) {
-        entries.emplace_back(key, Owned<char>(DDBGet(ddb, key)));
+        entries.push_back({ddb, key, Owned<char>(DDBGet(ddb, key))});
+        if (shared != nullptr) {
+            entries.push_back({shared, key, Owned<char>(DDBGet(shared, key))});
+            DDBSet(shared, key, "\n");  // as no value is: what it gets now was changed here
+        }
     }
     void PutBack() {
         for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry) {
-            if (entry->second != nullptr) {
-                DDBSet(ddb, entry->first.c_str(), "%s", entry->second.get());
+            if (entry->value != nullptr) {
+                DDBSet(entry->ddb, entry->key.c_str(), "%s", entry->value.get());
             } else {
-                DDBEntryRemove(ddb, entry->first.c_str());
+                DDBEntryRemove(entry->ddb, entry->key.c_str());
             }
         }
     }
 
 private:
+    struct Entry {
+        DDB* ddb;
+        std::string key;
+        Owned<char> value;
+    };
+
     DDB* ddb;
-    std::vector<std::pair<std::string, Owned<char>>> entries;
+    DDB* shared;  // what others may have changed since, or NULL
+    std::vector<Entry> entries;
 };
 
 bool Holds(const DDB* ddb, const char* key, const char* value) {
     const Owned<char> current(DDBGet(ddb, key));
     return current != nullptr && strcmp(current.get(), value) == 0;
+}
+
+// Whether the file is known to say what the descriptor does.
+bool IsWritten(const Descriptor* descriptor) {
+    return !descriptor->changed && descriptor->asRead == nullptr;
 }
 
 DiskLibError CheckWritable(const DiskLink* link) {
@@ -73,11 +91,11 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
         return DISKLIB_INVAL;
     }
     // A value that was set before may still wait to be written.
-    if (Holds(descriptor->ddb, key, value) && (defer || !descriptor->changed)) {
+    if (Holds(descriptor->ddb, key, value) && (defer || IsWritten(descriptor))) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
-    OldValues old(descriptor->ddb);
+    OldValues old(descriptor);
     old.Remember(key);
     DDBSet(descriptor->ddb, key, "%s", value);
     descriptor->changed = true;
@@ -104,11 +122,11 @@ DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr && (defer || !descriptor->changed)) {
+    if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr && (defer || IsWritten(descriptor))) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
-    OldValues old(descriptor->ddb);
+    OldValues old(descriptor);
     old.Remember(key);
     DDBEntryRemove(descriptor->ddb, key);
     descriptor->changed = true;
@@ -135,7 +153,7 @@ DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    OldValues old(descriptor->ddb);
+    OldValues old(descriptor);
     bool changes = false;
     for (uint32_t i = 0; i < count; i++) {
         if (!DescriptorIsEntryStorable(entries[i].key, entries[i].value)) {
@@ -143,7 +161,7 @@ DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries
         }
         changes |= !Holds(descriptor->ddb, entries[i].key, entries[i].value);
     }
-    if (!changes && !descriptor->changed) {
+    if (!changes && IsWritten(descriptor)) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }
@@ -166,13 +184,13 @@ DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, u
     }
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
-    OldValues old(descriptor->ddb);
+    OldValues old(descriptor);
     const uint32_t before = descriptor->ddb->count;
     for (uint32_t i = 0; i < count; i++) {
         old.Remember(keys[i]);
         DDBEntryRemove(descriptor->ddb, keys[i]);
     }
-    if (descriptor->ddb->count == before && !descriptor->changed) {
+    if (descriptor->ddb->count == before && IsWritten(descriptor)) {
         DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }

@@ -4,7 +4,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
-#include "disk/descriptorInt.h"
+#include "disk/descriptorTextInt.h"
 #include "disk/diskLinkLockInt.h"
 #include "io/file.h"
 
@@ -57,6 +57,9 @@ DiskLibError DiskLinkRefreshDescriptor(DiskLink* link, KeySafeUserRing* ring) {
     std::swap(descriptor->lockFile, fresh->lockFile);
     std::swap(descriptor->plugin, fresh->plugin);
     descriptor->directWrite = fresh->directWrite;
+    if (fresh->asRead != nullptr) {
+        DescriptorRemember(descriptor);
+    }
     DescriptorFree(fresh);
     return DISKLIB_SUCCESS;
 }

@@ -135,7 +135,7 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
                          DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
 // Does a request for the uppermost link at once when it is a simple one; anything else goes the
 // long way.
-ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector);
+ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited);
 // For an extent's RWv: passes on a piece in sectors of the extent, which it takes.
 DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
                                       IOVector* piece, DiskLinkCompletionRecord* record,
@@ -151,6 +151,9 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID);
 // Waits for what is in flight at the call; whether there was anything. More may have come since.
 bool DiskLinkWait(DiskLink* link);
 DiskLibError DiskLinkSyncData(DiskLink* link);
+// For one who writes a lot in a row: keeps that from filling the memory of the machine. The sectors
+// are those written since the last call.
+void DiskLinkWriteBehind(const DiskLink* link, uint64_t startSector, uint64_t numSectors);
 
 // --- Creation and growth
 

@@ -156,9 +156,10 @@ struct ExtentInterface {
     DiskLibError (*DoRWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                           DiskLinkCompletionRecord* record, uint32_t flags);
 
-    // Reads or writes on the calling thread when that takes a single transfer. The vector is in
-    // sectors of the link, and all of it lies in the extent.
-    ExtentDirect (*Direct)(Extent* extent, const IOVector* vector);
+    // Reads or writes on the calling thread when that takes a single transfer, and when the thread
+    // waits for it or it would be the one to do that anyway. The vector is in sectors of the link,
+    // and all of it lies in the extent.
+    ExtentDirect (*Direct)(Extent* extent, const IOVector* vector, bool awaited);
 
     DiskLibError (*IsCreateParamValid)(const DiskLibExtentCreateParam* param);
     // Adds the sectors that the new extent needs; `supported`: the volume can hold such a file.
@@ -203,6 +204,8 @@ struct ExtentInterface {
     DiskLibError (*DiffAllocatedSectorChunks)(Extent* extent, Extent* other, uint64_t chunkSize,
                                               uint64_t start, uint64_t count, BitVector* chunks);
     DiskLibError (*SyncData)(Extent* extent);
+    // Starts writing to storage what is new, and lets go of the memory that holds what is there.
+    void (*WriteBehind)(const Extent* extent);
     DiskLibError (*GetSize)(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
     DiskLibError (*GetSpaceUsedInfo)(Extent* extent, ExtentSpaceUsed* used);
 

@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include "base/iov.h"
 #include "disk/diskLinkInt.h"
 #include "extent/extentFileInt.h"
@@ -7,6 +9,14 @@ void ExtentFile::Opened() {
     plain = ObjLibPlainFile(handle);
     asynchronous = true;
     ObjLib_IsHandleAsync(handle, &asynchronous);
+}
+
+void ExtentWriteBehind(const ExtentFile& file) {
+    const int descriptor = file.plain != nullptr ? ObjLib_GetPosixFD(file.handle) : -1;
+    if (descriptor >= 0) {
+        sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
+        posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
+    }
 }
 
 ObjLibError ExtentTransfer(const ExtentFile& file, const ExtentIO& io) {

@@ -17,7 +17,14 @@ struct ExtentFile {
 
     // Once the handle is there.
     void Opened();
+    // Whether a request may be done on the calling thread, which waits for it or doesn't.
+    bool MayServeAtOnce(bool awaited) const {
+        return plain != nullptr && (awaited || !asynchronous);
+    }
 };
+
+// The slot of that name, for files.
+void ExtentWriteBehind(const ExtentFile& file);
 
 // Some bytes of an object. With a cipher they are sectors, the first of which has that number.
 struct ExtentIO {

@@ -238,9 +238,9 @@ DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
     return DISKLIB_ASYNC;
 }
 
-ExtentDirect Direct(Extent* base, const IOVector* vector) {
+ExtentDirect Direct(Extent* base, const IOVector* vector, bool awaited) {
     const FlatExtent* extent = Flat(base);
-    if (extent->plain == nullptr || !IOV_HasData(vector)) {
+    if (!extent->MayServeAtOnce(awaited) || !IOV_HasData(vector)) {
         return ExtentDirect::No;
     }
     const ObjLibError error = CryptoSectorTransfer(
@@ -391,6 +391,8 @@ const ExtentInterface flatExtentInterface = {
     .Wait = Wait,
     .SetPerformanceHint = SetPerformanceHint,
     .SyncData = SyncData,
+    .WriteBehind =
+        [](const Extent* extent) { ExtentWriteBehind(*static_cast<const FlatExtent*>(extent)); },
     .GetSize = GetSize,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
     .GetObjHandle =

@@ -1,4 +1,6 @@
 // Creating the object behind a flat extent. Whatever it held before stays as it was.
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -59,15 +61,32 @@ struct NewExtent {
         return DISKLIB_SUCCESS;
     }
 
+    // Takes room that reads as zeros without being written, as far as the file system knows how.
+    uint64_t Allocate(uint64_t start, uint64_t end) const {
+        constexpr uint64_t step = 1 << 30;
+        const int file = ObjLib_GetPosixFD(handle);
+        while (start < end && file >= 0) {
+            const uint64_t length = std::min(end - start, step);
+            if (fallocate(file, 0, static_cast<off_t>(start), static_cast<off_t>(length)) != 0 ||
+                ReportDone(progress, length) == DISKLIB_CANCELLED) {
+                break;
+            }
+            start += length;
+        }
+        return start;
+    }
+
     DiskLibError Lengthen(uint64_t old, uint64_t end) const {
         const DiskLibAllocateType type = param->flat.allocateType;
         if (cipher != nullptr) {
             // Holes would not decrypt to zeros, nor would a sector that was cut off.
             return WriteZeros(old - old % DISKLIB_SECTOR_SIZE, end, true);
         }
-        if (type == DISKLIB_ALLOCATE_SCRUBBED || type == DISKLIB_ALLOCATE_EAGER_ZEROED ||
-            type == DISKLIB_ALLOCATE_ZEROED) {
+        if (type == DISKLIB_ALLOCATE_EAGER_ZEROED) {
             return WriteZeros(old, end, true);
+        }
+        if (type == DISKLIB_ALLOCATE_SCRUBBED || type == DISKLIB_ALLOCATE_ZEROED) {
+            return WriteZeros(Allocate(old, end), end, true);
         }
         DiskLibError error = DISKLIB_SUCCESS;
         if (type == DISKLIB_ALLOCATE_ON_DEMAND && !param->flat.cloneTarget) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <thread>
 
 #include "base/bitVector.h"
 #include "disk/diskLibTypes.h"
@@ -9,9 +10,10 @@ namespace {
 
 void Withdraw(GTCache* cache, uint32_t gdIndex) {
     if (cache->published[gdIndex].table.exchange(nullptr) != nullptr) {
-        for (GTCache::ReaderSlot& slot : cache->readers) {
-            slot.Take();
-            slot.Leave();
+        for (const GTCacheVisitors& slot : *cache->visitors) {
+            while (slot.counts >= GTCacheVisitors::looks) {
+                std::this_thread::yield();
+            }
         }
     }
 }
@@ -28,20 +30,16 @@ uint32_t MaxEntries(uint64_t numTables, uint32_t tableBytes) {
 
 }  // namespace
 
-GTCacheReader::GTCacheReader(GTCache* cache, uint32_t gdIndex) : mSlot(cache->readers.Own()) {
-    mSlot.Take();
+uint32_t* GTCacheLook(GTCache* cache, uint32_t gdIndex) {
     GTCache::Published& published = cache->published[gdIndex];
-    mTable = published.table.load(std::memory_order_acquire);
     if (!published.wasUsed.load(std::memory_order_relaxed)) {
         published.wasUsed.store(true, std::memory_order_relaxed);
     }
+    return published.table;
 }
 
-GTCacheReader::~GTCacheReader() {
-    mSlot.Leave();
-}
-
-DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cache) {
+DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes,
+                         ThreadSlots<GTCacheVisitors>* visitors, GTCache** cache) {
     const GCacheConfig config = {
         .maxEntries = MaxEntries(numTables, tableBytes),
         .entrySize = tableBytes,
@@ -52,7 +50,7 @@ DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cach
         .valid = BitVector_SafeAlloc(numTables),
         .requests = {},
         .published = std::make_unique<GTCache::Published[]>(numTables),
-        .readers = {},
+        .visitors = visitors,
     };
     const GCacheOwner owner = {
         .dropping = [](void* data,

@@ -2,7 +2,7 @@
 // for one to be read.
 //
 // A table that is cached is valid once its contents are there; until then it is being read. The
-// owner's lock is held around every call; GTCacheReader alone does without.
+// owner's lock is held around every call; GTCacheLook alone does without.
 #pragma once
 
 #include <atomic>
@@ -16,6 +16,15 @@
 
 struct BitVector;
 struct GCache;
+
+// What threads are doing in the extent: calls that have come in, and looks at tables. A slot counts
+// both in one number, so that coming in takes no longer with a look than without.
+struct GTCacheVisitors {
+    static constexpr uint64_t calls = 1;
+    static constexpr uint64_t looks = uint64_t{1} << 32;
+
+    std::atomic<uint64_t> counts;
+};
 
 // Called without the lock, with the error when the table could not be read.
 typedef void (*GTCacheNotifyFn)(void* clientData, uint32_t gdIndex, DiskLibError error);
@@ -32,51 +41,27 @@ struct GTCache {
     BitVector* valid;
     std::vector<Request> requests;  // the oldest first
 
-    // For readers without the owner's lock. A table is taken away from them before it changes its
-    // place or loses its contents: once it isn't here any more, and each slot was free after that,
-    // nobody looks at it.
+    // For those who look at tables without the owner's lock. A table is taken away from them before
+    // it changes its place or loses its contents: when it isn't here any more, and each slot has
+    // been without looks after that, nobody sees it.
     struct Published {
         std::atomic<uint32_t*> table;  // NULL unless it is cached and valid
         std::atomic<bool> wasUsed;
     };
-    struct ReaderSlot {
-        std::atomic<bool> taken;
-
-        void Take() {
-            while (taken.exchange(true, std::memory_order_acquire)) {
-            }
-        }
-        void Leave() {
-            taken.store(false, std::memory_order_release);
-        }
-    };
     std::unique_ptr<Published[]> published;
-    ThreadSlots<ReaderSlot> readers;
+    ThreadSlots<GTCacheVisitors>* visitors;  // the owner's
 };
 
-// A look at a valid table, for a moment: its entries may change meanwhile, but stay what they are.
-class GTCacheReader {
-public:
-    GTCacheReader(GTCache* cache, uint32_t gdIndex);
-    ~GTCacheReader();
-    GTCacheReader(const GTCacheReader&) = delete;
-    GTCacheReader& operator=(const GTCacheReader&) = delete;
-
-    uint32_t* table() const {  // NULL: it isn't at hand
-        return mTable;
-    }
-
-private:
-    GTCache::ReaderSlot& mSlot;
-    uint32_t* mTable;
-};
-
+// A valid table, for a thread that counts as looking; NULL when it isn't at hand. Its entries may
+// change meanwhile.
+uint32_t* GTCacheLook(GTCache* cache, uint32_t gdIndex);
 inline uint32_t GTCacheEntry(uint32_t* table, uint32_t gtIndex) {
     return std::atomic_ref(table[gtIndex]).load(std::memory_order_relaxed);
 }
 
 // How many there are room for follows from the library's options and from the size of the disk.
-DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes, GTCache** cache);
+DiskLibError GTCacheInit(uint64_t numTables, uint32_t tableBytes,
+                         ThreadSlots<GTCacheVisitors>* visitors, GTCache** cache);
 void GTCacheExit(GTCache* cache);  // calls nobody
 
 // Room for a table that isn't cached: zeros, pinned once and not valid.

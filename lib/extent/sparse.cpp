@@ -274,6 +274,8 @@ const ExtentInterface sparseExtentInterface = {
     .InvalidateSectorChunks = SparseExtentInvalidateSectorChunks,
     .GetAllocatedSectorChunks = SparseExtentGetAllocatedSectorChunks,
     .SyncData = SyncData,
+    .WriteBehind =
+        [](const Extent* extent) { ExtentWriteBehind(*static_cast<const SparseExtent*>(extent)); },
     .GetSize = GetSize,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
     .ShrinkCancel = SparseExtentShrinkCancel,

@@ -363,6 +363,7 @@ private:
         std::swap(mSource->unused, mCopy->unused);
         std::swap(mSource->gd, mCopy->gd);
         std::swap(mSource->gt, mCopy->gt);
+        std::swap(mSource->gt->visitors, mCopy->gt->visitors);
         std::swap(mSource->tables, mCopy->tables);
         std::swap(mSource->redundantTables, mCopy->redundantTables);
         std::swap(mSource->tables.policy, mCopy->tables.policy);

@@ -12,9 +12,9 @@ bool Admits(const SparseExtent* extent, bool write) {
 
 // Whether only those who wait outside are left. The lock is held.
 bool IsQuiet(SparseExtent* extent) {
-    uint32_t visitors = 0;
-    for (const SparseVisitors& slot : extent->visitors) {
-        visitors += slot.count;
+    uint64_t visitors = 0;
+    for (const GTCacheVisitors& slot : extent->visitors) {
+        visitors += slot.counts;
     }
     return visitors == 0 && extent->parked == extent->outside.size() && extent->busy.empty() &&
            BitVector_IsZero(extent->tables.writing) &&
@@ -36,17 +36,28 @@ void WaitUntilQuiet(SparseExtent* extent) {
 
 bool SparseExtentEnter(SparseExtent* extent, bool write) {
     // In this order: whoever shuts the gate looks at the visitors after that.
-    std::atomic<uint32_t>& count = extent->visitors.Own().count;
-    count++;
+    std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
+    counts += GTCacheVisitors::calls;
     if (Admits(extent, write)) {
         return true;
     }
-    count--;
+    counts -= GTCacheVisitors::calls;
     return false;
 }
 
 void SparseExtentLeave(SparseExtent* extent) {
-    extent->visitors.Own().count--;
+    extent->visitors.Own().counts -= GTCacheVisitors::calls;
+}
+
+bool SparseExtentEnterToLook(SparseExtent* extent, bool write) {
+    constexpr uint64_t both = GTCacheVisitors::calls + GTCacheVisitors::looks;
+    std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
+    counts += both;
+    if (Admits(extent, write)) {
+        return true;
+    }
+    counts -= both;
+    return false;
 }
 
 void SparseExtentWaitOutside(SparseExtent* extent, bool write, std::function<void()> request) {

@@ -306,38 +306,72 @@ void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const Sparse
     }
 }
 
-ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector) {
+namespace {
+
+// Finds the run that a request begins with, for a call that has come in to look.
+SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors) {
+    const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
+    if (extent->gt == nullptr || gdIndex >= extent->layout.numGDEs) {
+        return {};
+    }
+    uint32_t* table = GTCacheLook(extent->gt, gdIndex);
+    return table != nullptr ? Measure(extent, table, startSector, numSectors) : SparseRun{};
+}
+
+// Reads or writes the part of a buffer that a run holds.
+bool TransferRun(const SparseExtent* extent, const IOVector* vector, uint64_t done,
+                 const SparseRun& run) {
+    const uint64_t linkSector = vector->startSector + done;
+    const uint64_t sector = PlaceOf(extent, linkSector - extent->params.startSector, run);
+    struct iovec part = vector->entries[0];
+    const struct iovec* entries = vector->entries;
+    uint64_t bytes = vector->numBytes;
+    if (run.numSectors != vector->numSectors) {
+        part.iov_base = static_cast<char*>(part.iov_base) + done * sparseSectorSize;
+        part.iov_len = std::min(run.numSectors * sparseSectorSize, bytes - done * sparseSectorSize);
+        bytes = part.iov_len;
+        entries = &part;
+    }
+    return IsInPlace(extent, run, sector) &&
+           CryptoSectorTransfer(extent->cipher, extent->plain, entries, vector->numEntries,
+                                !vector->read, sector * sparseSectorSize, bytes,
+                                linkSector) == OBJLIB_SUCCESS;
+}
+
+}  // namespace
+
+ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool awaited) {
     SparseExtent* extent = SparseOf(base);
-    if (extent->compressor != nullptr || extent->plain == nullptr || !IOV_HasData(vector) ||
-        !SparseExtentEnter(extent, !vector->read)) {
+    if (extent->compressor != nullptr || !extent->MayServeAtOnce(awaited) || !IOV_HasData(vector) ||
+        !SparseExtentEnterToLook(extent, !vector->read)) {
         return ExtentDirect::No;
     }
+    std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
     const uint64_t startSector = vector->startSector - extent->params.startSector;
-    const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
-    SparseRun run = {};
-    if (extent->gt != nullptr && gdIndex < extent->layout.numGDEs) {
-        const GTCacheReader reader(extent->gt, gdIndex);
-        if (reader.table() != nullptr) {
-            run = Measure(extent, reader.table(), startSector, vector->numSectors);
-        }
+    SparseRun run = LookUp(extent, startSector, vector->numSectors);
+    if (run.kind != EXTENT_RUN_HELD && run.numSectors == vector->numSectors && vector->read) {
+        counts -= GTCacheVisitors::looks + GTCacheVisitors::calls;
+        return run.kind == EXTENT_RUN_ABSENT ? ExtentDirect::Absent : ExtentDirect::Zeros;
     }
-    ExtentDirect result = ExtentDirect::No;
-    if (run.numSectors == vector->numSectors) {
-        const uint64_t sector = PlaceOf(extent, startSector, run);
-        if (run.kind != EXTENT_RUN_HELD) {
-            const ExtentDirect absent =
-                run.kind == EXTENT_RUN_ABSENT ? ExtentDirect::Absent : ExtentDirect::Zeros;
-            result = vector->read ? absent : ExtentDirect::No;
-        } else if (IsInPlace(extent, run, sector) &&
-                   CryptoSectorTransfer(extent->cipher, extent->plain, vector->entries,
-                                        vector->numEntries, !vector->read,
-                                        sector * sparseSectorSize, vector->numBytes,
-                                        vector->startSector) == OBJLIB_SUCCESS) {
-            result = run.numGrains > 1 ? ExtentDirect::DoneMerged : ExtentDirect::Done;
+    bool merged = false;
+    uint64_t done = 0;
+    // A single buffer is easily cut where the grains of a request don't follow each other.
+    while (run.kind == EXTENT_RUN_HELD && run.numSectors != 0 &&
+           (vector->numEntries == 1 || run.numSectors == vector->numSectors)) {
+        counts -= GTCacheVisitors::looks;
+        const bool served = TransferRun(extent, vector, done, run);
+        merged |= run.numGrains > 1;
+        done += served ? run.numSectors : 0;
+        counts += GTCacheVisitors::looks;
+        if (!served || done == vector->numSectors) {
+            break;
         }
+        run = LookUp(extent, startSector + done, vector->numSectors - done);
     }
-    SparseExtentLeave(extent);
-    return result;
+    counts -= GTCacheVisitors::looks + GTCacheVisitors::calls;
+    return done != vector->numSectors ? ExtentDirect::No
+           : merged                   ? ExtentDirect::DoneMerged
+                                      : ExtentDirect::Done;
 }
 
 DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOVector* piece,

@@ -92,12 +92,6 @@ struct SparseOutsider {
     std::function<void()> request;
 };
 
-// Calls that have come into an extent. One that leaves on another thread makes a slot negative: it
-// is their sum that counts.
-struct SparseVisitors {
-    std::atomic<uint32_t> count;
-};
-
 struct SparseExtent : Extent, ExtentFile {
     std::string path;
     std::string ioManager;  // that the host asked for
@@ -134,7 +128,7 @@ struct SparseExtent : Extent, ExtentFile {
     std::condition_variable changed;  // when `parked` falls, and with the gate
 
     std::atomic<uint32_t> gate;  // SparseGate
-    ThreadSlots<SparseVisitors> visitors;
+    ThreadSlots<GTCacheVisitors> visitors;
     std::vector<SparseOutsider> outside;  // requests that the gate keeps out, counted as parked
 
     std::shared_ptr<SparseExtent> self;  // until Close; work in flight has references of its own
@@ -198,7 +192,7 @@ DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, I
 DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
                                DiskLinkCompletionRecord* record, uint32_t flags);
 
-ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector);
+ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector, bool awaited);
 
 // Hands a piece to the link run by run. Takes the piece.
 void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
@@ -257,6 +251,8 @@ DiskLibError SparseExtentFlushTableChanges(SparseExtent* extent, bool wait);
 // the end; what it has set in motion may go on.
 bool SparseExtentEnter(SparseExtent* extent, bool write);
 void SparseExtentLeave(SparseExtent* extent);
+// The same for a call that first looks at tables without the lock.
+bool SparseExtentEnterToLook(SparseExtent* extent, bool write);
 void SparseExtentWaitOutside(SparseExtent* extent, bool write, std::function<void()> request);
 // When this has shut the gate, nothing of the extent is in use: only the caller changes it.
 void SparseExtentSetGate(SparseExtent* extent, SparseGate gate);

@@ -258,9 +258,9 @@ DiskLibError InitMetadata(SparseExtent* extent) {
     DiskLibError error = GDCacheInit(extent, &extent->gd);
     if (DiskLibOk(error)) {
         reason = "Failed to initialize GT cache.";
-        error =
-            GTCacheInit(extent->layout.numGDEs,
-                        static_cast<uint32_t>(extent->layout.gtSectors * sectorSize), &extent->gt);
+        error = GTCacheInit(extent->layout.numGDEs,
+                            static_cast<uint32_t>(extent->layout.gtSectors * sectorSize),
+                            &extent->visitors, &extent->gt);
     }
     if (!DiskLibOk(error)) {
         Log("DISKLIB-SPARSE: \"%s\" : Grain MD init failed : %s\n", extent->path.c_str(), reason);

@@ -126,7 +126,7 @@ FileIOResult FileIO_Access(const char* path, uint32_t mode) {
 FILE* FileIO_DescriptorToStream(const FileIODescriptor* fd, bool) {
     const bool read = fd->access & FILEIO_OPEN_ACCESS_READ;
     const bool write = fd->access & FILEIO_OPEN_ACCESS_WRITE;
-    const int copy = dup(fd->descriptor);
+    const int copy = fcntl(fd->descriptor, F_DUPFD_CLOEXEC, 0);
     if (copy == -1) {
         return nullptr;
     }

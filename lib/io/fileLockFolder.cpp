@@ -400,8 +400,20 @@ bool FileLockPatience::Pause() const {
 int FileLockJoin(const std::string& lockFolder, bool exclusive, uint32_t maximumWaitMs,
                  std::string* memberPath) {
     const FileLockPatience patience(maximumWaitMs);
+    FileLockValues own = {
+        .machineID = FileLockGetMachineID(),
+        .executionID = Owned<char>(FileLockGetExecutionID()).get(),
+        .locationChecksum = std::to_string(Util_HashString(lockFolder.c_str())),
+        .memberName = "",
+        .exclusive = exclusive,
+    };
     Entries entries(lockFolder);
     int error = entries.Enter();
+    if (error == ENOSPC) {  // what the dead have left takes room, and may pass for a lock
+        std::vector<FileLockValues> others;
+        ReadOthers(lockFolder, own, &others);
+        error = entries.Enter();
+    }
     if ((error == EROFS || error == EACCES) && !exclusive) {
         Warning("FILE: %s implicit %s lock succeeded on '%s'.\n", "FileLockIntrinsicPortable", "S",
                 lockFolder.c_str());
@@ -411,13 +423,7 @@ int FileLockJoin(const std::string& lockFolder, bool exclusive, uint32_t maximum
     if (error != 0) {
         return error;
     }
-    FileLockValues own = {
-        .machineID = FileLockGetMachineID(),
-        .executionID = Owned<char>(FileLockGetExecutionID()).get(),
-        .locationChecksum = std::to_string(Util_HashString(lockFolder.c_str())),
-        .memberName = entries.Name(member),
-        .exclusive = exclusive,
-    };
+    own.memberName = entries.Name(member);
     error = ChooseNumber(lockFolder, &own);
     if (error == 0) {
         error = entries.Join(own);

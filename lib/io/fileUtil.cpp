@@ -87,19 +87,16 @@ int64_t SizeBelow(const std::string& path, Folders* above) {
     if (std::find(above->begin(), above->end(), folder) != above->end()) {
         return 0;
     }
-    char** names;
-    const int count = File_ListDirectory(path.c_str(), &names);
-    if (count == -1) {
+    std::vector<std::string> names;
+    if (!FileReadRawNames(path.c_str(), &names)) {
         return -1;
     }
     int64_t total = 0;
     above->push_back(folder);
-    for (int i = 0; i < count; i++) {
-        const Owned<char> name(names[i]);
-        total += std::max<int64_t>(0, SizeBelow(path + "/" + name.get(), above));
+    for (const std::string& name : names) {
+        total += std::max<int64_t>(0, SizeBelow(path + "/" + name, above));
     }
     above->pop_back();
-    free(names);
     return total;
 }
 

@@ -31,7 +31,7 @@ struct Mount {
 
 std::vector<Mount> ReadMounts(const char* mountTable) {
     std::vector<Mount> mounts;
-    const std::unique_ptr<FILE, int (*)(FILE*)> table(Posix_Setmntent(mountTable, "r"), endmntent);
+    const std::unique_ptr<FILE, int (*)(FILE*)> table(Posix_Setmntent(mountTable, "re"), endmntent);
     // An entry has three parts of up to a page each, which escapes can make four times as long.
     std::vector<char> buffer(65536);
     while (table != nullptr && !feof(table.get()) && !ferror(table.get())) {

@@ -154,29 +154,34 @@ void Reap(void*) {
     if (manager == nullptr) {
         return;
     }
-    constexpr int maxRounds = 64;  // the poll loop has others to serve
+    constexpr int maxRounds = 512;  // the poll loop has others to serve
+    constexpr int maxLooks = 4;
     const auto atOnce = static_cast<uint64_t>(manager->eventsPerReap);
     // Of this call alone: several threads may reap.
     const auto events = std::make_unique_for_overwrite<io_event[]>(atOnce);
-    eventfd_t left = 0;
-    // More may end while these are delivered, and need no other turn of the poll loop.
-    for (int round = 0;
-         left > 0 || (round < maxRounds && eventfd_read(manager->eventFd, &left) == 0); round++) {
-        const long count =
-            IoGetEvents(manager->context, static_cast<long>(std::min(left, atOnce)), events.get());
-        if (count < 0) {
-            Warning("AIOKERN: (eventsRead = %ld) < 0 -- err = %d\n", count, errno);
+    int looks = 0;
+    // More may end while these are delivered, and soon after that: they need no other turn of the
+    // poll loop.
+    for (int round = 0; round < maxRounds && looks < maxLooks; round++) {
+        eventfd_t left = 0;
+        looks = eventfd_read(manager->eventFd, &left) == 0 ? 0 : looks + 1;
+        while (left > 0) {
+            const long count = IoGetEvents(manager->context,
+                                           static_cast<long>(std::min(left, atOnce)), events.get());
+            if (count < 0) {
+                Warning("AIOKERN: (eventsRead = %ld) < 0 -- err = %d\n", count, errno);
+            }
+            if (count <= 0) {
+                return;
+            }
+            // A request is written before it is counted. This is what makes it visible here, as far
+            // as the language knows: it sees nothing of the way through the kernel.
+            VERIFY(manager->load.outstanding >= count);
+            for (long i = 0; i < count; i++) {
+                Complete(reinterpret_cast<Request*>(events[i].data), events[i].res);
+            }
+            left -= static_cast<uint64_t>(count);
         }
-        if (count <= 0) {
-            return;
-        }
-        // A request is written before it is counted. This is what makes it visible here, as far as
-        // the language knows: it sees nothing of the way through the kernel.
-        VERIFY(manager->load.outstanding >= count);
-        for (long i = 0; i < count; i++) {
-            Complete(reinterpret_cast<Request*>(events[i].data), events[i].res);
-        }
-        left -= static_cast<uint64_t>(count);
     }
 }
 

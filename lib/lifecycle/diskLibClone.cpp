@@ -5,10 +5,12 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/databaseKeysInt.h"
+#include "disk/descriptorInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibInfoInt.h"
+#include "disk/diskLinkInt.h"
 #include "disk/ioFiltersInt.h"
 #include "disk/nativeSnapshotsInt.h"
 #include "io/file.h"
@@ -20,7 +22,7 @@
 
 namespace {
 
-constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID | OPEN_DIRECT;
+constexpr DiskLibOpenFlags destinationFlags = OPEN_LOCK | OPEN_KEEP_CID;
 
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CLONE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
@@ -144,6 +146,24 @@ private:
         }
         if (chain->links.back()->parentCID != DISKLIB_NO_PARENT) {
             return DiskLibRefuse(DISKLIB_PARTIALCHAIN, "DISKLIB-LIB_CLONE   : Parent required.\n");
+        }
+        return wholeChain ? DISKLIB_SUCCESS : CheckParents();
+    }
+
+    // The copy is opened with its parents while the source is open. A lock that the source itself
+    // has on one of them would never be given back.
+    DiskLibError CheckParents() const {
+        const DiskLink* first = source->chain->links;
+        for (const DiskLink* link = first; link != nullptr; link = link->parent) {
+            const Descriptor* descriptor = link->descriptor;
+            const bool isNeeded =
+                parent == nullptr ? link != first : File_IsSameFile(parent, descriptor->fileName);
+            if (isNeeded && descriptor->lockFile.lock != nullptr && DiskLinkIsWritable(link)) {
+                return DiskLibRefuse(
+                    DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED),
+                    "DISKLIB-LIB_CLONE   : The source is open with '%s' for writing.\n",
+                    descriptor->logName);
+            }
         }
         return DISKLIB_SUCCESS;
     }
@@ -349,12 +369,6 @@ DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibC
     }
     if (worldID != 0) {  // the hypervisor copies for its worlds
         return DISKLIB_NOTSUPPORTED;
-    }
-    if (!wholeChain && parent == nullptr && DiskLibHandleIsValid(source) &&
-        (source->openFlags & OPEN_MULTIWRITER) != 0 && (source->openFlags & OPEN_RDONLY) == 0) {
-        // The copy's parent is the source's, whose lock the source itself has.
-        Log("DISKLIB-LIB_CLONE   : The source is open with its parents for writing.\n");
-        return DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED);
     }
     return Clone(source, parent, param, progress, progressData, wholeChain).Run(grow);
 }

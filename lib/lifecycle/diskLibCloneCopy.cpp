@@ -16,6 +16,7 @@ namespace {
 constexpr uint64_t bufferAlignment = 4096;
 constexpr uint64_t smallestZeroRun = 128;  // sectors that are worth leaving out
 constexpr uint64_t chunksPerWindow = 0x2000000;
+constexpr uint64_t writeBehindSectors = (8 << 20) / DISKLIB_SECTOR_SIZE;
 constexpr uint64_t smallChunk = 33;  // smaller ones are copied together with gaps between them
 constexpr uint64_t largestGap = 4;   // chunks
 
@@ -66,6 +67,12 @@ public:
                 return error;
             }
             done += count;
+            mWritten += count;
+            if (mWritten >= writeBehindSectors) {
+                DiskLinkWriteBehind(destination->chain->links,
+                                    range.destinationStart + done - mWritten, mWritten);
+                mWritten = 0;
+            }
             if (!report(done)) {
                 return DISKLIB_CANCELLED;
             }
@@ -107,6 +114,7 @@ private:
     bool skipZeros;
     uint64_t destinationChunk = smallestZeroRun;  // zeros are left out in such units
     uint64_t pieceSectors;
+    uint64_t mWritten = 0;  // sectors since the last look at the cache
     std::unique_ptr<uint8_t, FreeMemory> buffer;
 };
 

@@ -9,4 +9,7 @@ extern "C" {
 DiskLibError DiskLibCreateInt(DiskLibCreateParam* param, bool cloneTarget, bool writeEncoding,
                               uint32_t encoding, DiskLibProgressFunc progress, void* progressData);
 DiskLibError DiskLibUnlinkDescriptor(const char* path);  // a missing file is a success
+// What a grow left behind that was killed; it may not be a whole disk. Only if there was a copy can
+// its data have the final name.
+DiskLibError DiskLibRemoveGrowLeftover(const char* disk);
 }

@@ -243,25 +243,6 @@ DiskLibError GrowInPlace(const GrowRequest& request) {
 
 // --- Growing by a larger copy that takes the disk's place
 
-// What a grow left behind that was killed; it may not be a whole disk. Only if there was a copy can
-// its data have the final name.
-DiskLibError RemoveLeftover(const std::string& disk, const std::string& copy) {
-    const Owned<char> data(DiskLibSplitSparseExtentName(copy.c_str(), 0));
-    const Owned<char> moved(DiskLibSplitSparseExtentName(disk.c_str(), 0));
-    const Owned<char> half(FileIO_AtomicTempPath(copy.c_str()));
-    std::vector<const char*> names = {data.get(), half.get()};
-    if (File_Exists(copy.c_str())) {
-        names.insert(names.end(), {moved.get(), copy.c_str()});
-    }
-    for (const char* name : names) {
-        const DiskLibError error = DiskLibUnlinkDescriptor(name);
-        if (!DiskLibOk(error)) {
-            return error;
-        }
-    }
-    return DISKLIB_SUCCESS;
-}
-
 DiskLibError CheckSpaceForCopy(const GrowRequest& request, const std::string& copy) {
     const uint64_t free = File_GetFreeSpace(copy.c_str(), false);
     if (free == UINT64_MAX) {
@@ -296,7 +277,7 @@ DiskLibError GrowByCopy(const GrowRequest& request, DiskLibHandle* newHandle, bo
     const std::string copy = disk + diskLibMiscOptions.tmpSuffix;
     const Owned<char> data(DiskLibSplitSparseExtentName(disk.c_str(), 0));
     const char* newFile = data.get();
-    DiskLibError error = RemoveLeftover(disk, copy);
+    DiskLibError error = DiskLibRemoveGrowLeftover(disk.c_str());
     if (DiskLibOk(error)) {
         error = DiskLibFilesExist(1, &newFile);
     }
@@ -439,6 +420,24 @@ DiskLibError Grow(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint64_t 
 }
 
 }  // namespace
+
+DiskLibError DiskLibRemoveGrowLeftover(const char* disk) {
+    const std::string copy = std::string(disk) + diskLibMiscOptions.tmpSuffix;
+    const Owned<char> data(DiskLibSplitSparseExtentName(copy.c_str(), 0));
+    const Owned<char> moved(DiskLibSplitSparseExtentName(disk, 0));
+    const Owned<char> half(FileIO_AtomicTempPath(copy.c_str()));
+    std::vector<const char*> names = {data.get(), half.get()};
+    if (File_Exists(copy.c_str())) {
+        names.insert(names.end(), {moved.get(), copy.c_str()});
+    }
+    for (const char* name : names) {
+        const DiskLibError error = DiskLibUnlinkDescriptor(name);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
 
 DiskLibError DiskLib_GrowWithHandle(DiskLibHandle handle, KeySafeUserRing* cryptoParams,
                                     uint64_t newCapacity, bool, DiskLibProgressFunc progress,

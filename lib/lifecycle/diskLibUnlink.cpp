@@ -339,6 +339,9 @@ DiskLibError Delete(const Deletion& deletion, KeySafeUserRing* cryptoParams) {
     if (!DiskLibOk(error)) {
         return error;
     }
+    if (ObjLib_IsFile(link->fileName)) {
+        DiskLibRemoveGrowLeftover(link->fileName);
+    }
     if (link->digestFilename != nullptr) {
         DiskLibDigestUnlink(link->fileName, link->digestFilename);
     }

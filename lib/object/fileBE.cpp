@@ -350,7 +350,15 @@ ObjLibObject* ObjLibPlainFile(ObjHandle handle) {
 }
 
 ObjLibError ObjLibPlainTransfer(ObjLibObject* file, const ObjIORequest* request) {
-    return FileBEQueue(file, request);
+    const AIOMgrError error =
+        AIOMgr_Queue(Of(file)->io, request->entries, request->count, request->write != 0,
+                     request->offset, request->length, 0, nullptr, nullptr);
+    if (error == AIOMGR_SUCCESS) {
+        return OBJLIB_SUCCESS;
+    }
+    Log("OBJLIB-FILEBE : %s: could not transfer data of '%s' : %s (%lu)\n", __func__,
+        Of(file)->path, AIOMgr_Err2String(error), error);
+    return FileBEAIOErrorToObjError(error);
 }
 
 const ObjLibBEInterface fileBEInterface = {

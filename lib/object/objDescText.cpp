@@ -130,7 +130,7 @@ ObjLibError Replace(FileIODescriptor* file, const std::string& text) {
 }  // namespace
 
 ObjLibError ObjDescLibReadDescriptor(const char* path, ObjDescriptor* descriptor) {
-    const std::unique_ptr<FILE, FileCloser> file(Posix_Fopen(path, "r"));
+    const std::unique_ptr<FILE, FileCloser> file(Posix_Fopen(path, "re"));
     if (file == nullptr) {
         return ObjLibFromErrno(errno);
     }

@@ -373,7 +373,7 @@ ObjClass ObjLib_StringToObjClass(const char* name) {
 
 bool ObjLib_ObjClassValidForBackend(ObjClass objClass, ObjType type) {
     const ObjLibBERecord* record = RecordOf(type);
-    return record != nullptr && (record->classes.empty() ||
+    return record != nullptr && (record->backEnd == nullptr || record->classes.empty() ||
                                  Contains(record->classes, ObjLib_ObjClassToString(objClass)));
 }
 
@@ -389,7 +389,7 @@ bool ObjLib_IsCapabilitySupported(ObjType type, const char* capability) {
             "ObjLib_IsCapabilitySupported", capability, type);
         return false;
     }
-    return Contains(record->capabilities, capability);
+    return record->backEnd != nullptr && Contains(record->capabilities, capability);
 }
 
 bool ObjLib_TestHooksAvailable(void) {
@@ -463,7 +463,7 @@ const char* ObjLib_Err2MsgString(ObjLibError error) {
         for (ObjType i = 0; i < state->numTypes; i++) {
             const ObjLibBERecord& record = state->backEnds[i];
             const auto Text = Operation(record, &ObjLibBEInterface::Err2MsgString);
-            if (record.errorType == type && Text != nullptr) {
+            if (Text != nullptr && record.errorType == type) {
                 return Text(code);
             }
         }

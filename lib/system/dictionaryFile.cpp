@@ -397,7 +397,7 @@ bool DictionaryLoad(Dictionary* dict, const char* path, bool clear, StringEncodi
         return DictionaryReadLines(dict, stdin, "<stdin>", defaultEncoding, messages);
     }
 
-    const Stream stream(Posix_Fopen(path, "r"), fclose);
+    const Stream stream(Posix_Fopen(path, "re"), fclose);
     struct stat status;
     if (stream == nullptr) {
         const char* error = Err_ErrString();

@@ -110,7 +110,8 @@ char* Hostinfo_GetModulePath(HostinfoPrivilege privilege);
 char* Hostinfo_GetLibraryPath(const void* address);
 
 // Two numbers that tell this machine from others: a hash of its name, and its hardware address,
-// which is 0 when it has none.
+// which is 0 when it has none. Either may be NULL: asking for the name can take as long as a name
+// server that doesn't answer.
 void Hostinfo_MachineID(uint32_t* hostNameHash, uint64_t* hardwareID);
 
 // --- Processes

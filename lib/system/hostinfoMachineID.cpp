@@ -106,8 +106,12 @@ char* Hostinfo_HostName() {
 }
 
 void Hostinfo_MachineID(uint32_t* hostNameHash, uint64_t* hardwareID) {
-    static const uint32_t hash = HostNameHash();
-    static const uint64_t hardware = HardwareID();
-    *hostNameHash = hash;
-    *hardwareID = hardware;
+    if (hostNameHash != nullptr) {
+        static const uint32_t hash = HostNameHash();
+        *hostNameHash = hash;
+    }
+    if (hardwareID != nullptr) {
+        static const uint64_t hardware = HardwareID();
+        *hardwareID = hardware;
+    }
 }

@@ -269,11 +269,16 @@ char* UUID_GetRealHostUUID() {
 }
 
 char* UUID_ProperHostUUID() {
-    uint32_t nameHash = 0;
     uint64_t hardwareID = 0;
-    Hostinfo_MachineID(&nameHash, &hardwareID);
-    UUID uuid = hardwareID != 0 ? FromDigest(&hardwareID, sizeof hardwareID, nullptr, 0)
-                                : FromDigest(&nameHash, sizeof nameHash, nullptr, 0);
+    Hostinfo_MachineID(nullptr, &hardwareID);
+    UUID uuid = {};
+    if (hardwareID != 0) {
+        uuid = FromDigest(&hardwareID, sizeof hardwareID, nullptr, 0);
+    } else {
+        uint32_t nameHash = 0;
+        Hostinfo_MachineID(&nameHash, nullptr);
+        uuid = FromDigest(&nameHash, sizeof nameHash, nullptr, 0);
+    }
     uuid.bytes[0] = 'R';
     return UUID_ConvertToText(&uuid);
 }

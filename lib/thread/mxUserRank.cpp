@@ -134,7 +134,7 @@ void MXUser_EmptyLockTree(void) {
 
 void MXUser_DumpLockTree(const char* path, const char* timeStamp) {
     const TreeGuard guard;
-    FILE* file = Posix_Fopen(path, "w");
+    FILE* file = Posix_Fopen(path, "we");
     if (file == nullptr) {
         Warning("%s: failed to create %s\n", "MXUser_DumpLockTree", path);
         return;

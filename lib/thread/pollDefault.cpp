@@ -176,7 +176,12 @@ bool RemoveFirst(PollEventType type, const Matches& matches) {
     if (entry == nullptr) {
         return false;
     }
+    const uint32_t lowestClass = LowestClass(entry->classes);
     state->Dequeue(entry);
+    if (type == PollEventDevice) {
+        // A loop that waits for the descriptor would keep open what the caller is about to close.
+        WakeWaiting(state, lowestClass);
+    }
     return true;
 }
 

@@ -32,7 +32,8 @@ public:
             mEntries[mCount++] = entry;
         }
     }
-    void Run();
+    // TRUE when none of them could run, because others have held their locks for a while.
+    bool Run();
 
 private:
     PollDefaultState* const mState;
@@ -69,16 +70,21 @@ void Call(PollDefaultState* state, const PollEntry* entry) {
     MXUser_AcquireExclLock(state->lock);
 }
 
-void Collected::Run() {
+bool Collected::Run() {
+    constexpr uint32_t patience = 10;
+    bool areStuck = mCount != 0;
     for (PollEntry* entry : std::span(mEntries, mCount)) {
         if (entry->queued && TakeLock(entry)) {
             if (!entry->isPeriodic()) {
                 mState->Dequeue(entry);
             }
             Call(mState, entry);
+            areStuck = false;
         }
+        areStuck &= entry->lockMisses > patience;
         mState->DropReference(entry);
     }
+    return areStuck;
 }
 
 void RunMainLoopCallbacks(PollDefaultState* state, uint32_t pollClass) {
@@ -184,6 +190,17 @@ void RemoveInvalid(PollDefaultState* state, const PollSlot& slot, const pollfd& 
     }
 }
 
+// Lets others have the processor for a moment, or until somebody wakes the loop.
+void Pause(PollDefaultState* state, uint32_t pollClass) {
+    PollWake& wake = state->WakeOf(pollClass);
+    pollfd polled = {wake.fd(), POLLIN, 0};
+    const uint64_t entered = wake.Enter();
+    MXUser_ReleaseExclLock(state->lock);
+    poll(&polled, 1, 1);
+    MXUser_AcquireExclLock(state->lock);
+    wake.Leave(entered);
+}
+
 // Waits until a descriptor of the class is ready, at most for the given time, and runs the
 // callbacks of those that are.
 void PollDescriptors(PollDefaultState* state, uint32_t pollClass, int64_t timeToWait) {
@@ -238,7 +255,9 @@ void PollDescriptors(PollDefaultState* state, uint32_t pollClass, int64_t timeTo
             RemoveInvalid(state, PollSlot(table.slots[end]), polled[end]);
         }
     }
-    callbacks.Run();
+    if (callbacks.Run()) {
+        Pause(state, pollClass);  // their descriptors stay ready, and no wait would wait
+    }
 }
 
 bool IsSet(const bool* exitFlag) {

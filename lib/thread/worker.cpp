@@ -1,5 +1,7 @@
 #include "thread/worker.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <atomic>
 #include <list>
@@ -198,8 +200,16 @@ bool Deliver(const Selector& selector) {
 }
 
 void DeliverAll(void*) {
+    // Where one item completes, the next is near: to look for it a little longer takes less than to
+    // be woken for it. But others wait for the poll loop, too.
+    constexpr int maxLooks = 8;
+    constexpr int maxRounds = 512;
     const MXUserRecGuard completing(pool->completionLock);
-    Deliver({});
+    int looks = 0;
+    for (int round = 0; round < maxRounds && looks < maxLooks; round++) {
+        looks = Deliver({}) ? 0 : looks + 1;
+        sched_yield();
+    }
     const MXUserExclGuard locked(pool->lock);
     if (pool->completed.count() == 0) {
         MXUser_TryWaitEvent(pool->completedAvailable);

@@ -1,16 +1,19 @@
 // One disk, several handles: what one changes the others don't undo.
-#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "base/bitVector.h"
 #include "base/owned.h"
 #include "io/fileIO.h"
 #include "quellix/quellix.h"
 #include "support/chainFixture.h"
+#include "support/keys.h"
+#include "support/ownVolume.h"
 
 namespace {
 
@@ -59,6 +62,81 @@ TEST_F(BesideTest, AChangeWithoutTheLockKeepsWhatOthersWrote) {
         writer = OpenChain(name);
         EXPECT_EQ(Get(writer, "writers") + Get(writer, "mine"), "11");
         EXPECT_DISK_OK(DiskLib_Close(writer));
+    }
+}
+
+TEST_F(BesideTest, ChangesAtTheSameTimeAllLast) {
+    constexpr int numThreads = 4;
+    constexpr int rounds = 10;
+    CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskLibHandle reader = OpenChain("disk", OPEN_LOCK | OPEN_RDONLY);  // who isn't in their way
+    const auto key = [](int thread, int round) {
+        return "key" + std::to_string(thread * rounds + round);
+    };
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < numThreads; thread++) {
+        threads.emplace_back([&, thread] {
+            DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+            for (int round = 0; round < rounds; round++) {
+                EXPECT_DISK_OK(DiskLib_DBSet(disk, key(thread, round).c_str(), "1"));
+            }
+            EXPECT_DISK_OK(DiskLib_Close(disk));
+        });
+    }
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_DISK_OK(DiskLib_Close(reader));
+    DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+    for (int i = 0; i < numThreads * rounds; i++) {
+        EXPECT_EQ(Get(disk, key(0, i).c_str()), "1") << i;
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(BesideTest, WhatAHandleKnowsMayBeOld) {
+    CreateBase("disk", DISKLIB_CREATE_STREAM_OPTIMIZED);
+    DiskLibHandle first = Open(Path("disk"), OPEN_NOIO);
+    DiskLibHandle second = Open(Path("disk"), OPEN_NOIO);
+    const auto expectStored = [&](const std::string& values) {
+        DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO);
+        EXPECT_EQ(Get(disk, "a") + Get(disk, "b"), values);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    };
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "a", "1"));
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "a", "2"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "a", "1"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "b", "1"));
+    expectStored("11");
+    // What doesn't fit changes nothing, now or later.
+    const std::string longValue(7000, 'x');
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "c", longValue.c_str()));
+    EXPECT_EQ(DiskLib_DBSet(first, "a", longValue.c_str()), DISKLIB_INVAL);
+    EXPECT_DISK_OK(DiskLib_DBSet(second, "a", "3"));
+    EXPECT_DISK_OK(DiskLib_DBSet(first, "b", "2"));
+    expectStored("32");
+    EXPECT_DISK_OK(DiskLib_Close(first));
+    EXPECT_DISK_OK(DiskLib_Close(second));
+}
+
+TEST_F(BesideTest, ADescriptorGetsAnotherKeyWithoutTheLock) {
+    CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    const OwnedKeySafeUserRing first = GenerateKeyRing();
+    const OwnedKeySafeUserRing second = GenerateKeyRing();
+    KeySafeUserRing* current = nullptr;
+    for (KeySafeUserRing* next :
+         {first.get(), second.get(), static_cast<KeySafeUserRing*>(nullptr)}) {
+        DiskLibHandle disk = Open(Path("disk"), OPEN_NOIO, current);
+        DiskLibHandle other = Open(Path("disk"), OPEN_NOIO, current);
+        ASSERT_NE(disk, nullptr);
+        EXPECT_DISK_OK(DiskLib_ReencryptDescriptor(disk, next));
+        EXPECT_DISK_OK(DiskLib_DBSet(disk, "key", "1"));
+        if (next != nullptr) {  // which only this one knows
+            EXPECT_EQ(DiskLib_DBSet(other, "key", "2"), DISKLIB_NEEDKEY);
+        }
+        DiskLib_Close(other);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        current = next;
     }
 }
 
@@ -121,44 +199,35 @@ TEST_F(BesideTest, DelayedValuesFitTheRoomInsideAFile) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
+// There is no room for a lock then. Files are what runs out here, which every file system notices.
 TEST_F(BesideTest, AFullVolumeDoesNotOpenTheWayToADisk) {
-    int ready[2];
-    int done[2];
-    ASSERT_EQ(pipe(ready) | pipe(done), 0);
-    const pid_t child = fork();  // whose mounts end with it
-    if (child == 0) {
-        if (unshare(CLONE_NEWNS) != 0 ||
-            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-            mount("none", folder.path().c_str(), "tmpfs", 0, "size=32m") != 0) {
-            _exit(2);
-        }
-        CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
-        DiskLibHandle disk = OpenChain("base");
-        std::ofstream fill(folder / "fill");
-        const std::string piece(4096, 'x');
-        while (fill << piece << std::flush) {
-        }
-        // The lock belongs to this process: another one must not get round it.
-        const pid_t other = fork();
-        if (other == 0) {
-            _exit(DiskLib_Unlink(Path("base").c_str(), nullptr) == lockedOut &&
-                          std::filesystem::exists(Path("base"))
-                      ? 0
-                      : 1);
-        }
-        int status = 0;
-        waitpid(other, &status, 0);
-        DiskLib_Close(disk);
-        // Nobody has it any more: a full volume can be given room.
-        const bool deleted = DiskLibOk(DiskLib_Unlink(Path("base").c_str(), nullptr));
-        _exit(WEXITSTATUS(status) == 0 && deleted ? 0 : 1);
+    const OwnVolume volume(folder.path(), "32m,nr_inodes=40");
+    if (!volume.IsThere()) {
+        GTEST_SKIP() << "may not mount";
     }
-    int status = 0;
-    waitpid(child, &status, 0);
-    if (WEXITSTATUS(status) == 2) {
-        GTEST_SKIP() << "no right to mount";
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    int opened[2];
+    ASSERT_EQ(pipe(opened), 0);
+    const pid_t other = fork();
+    if (other == 0) {
+        OpenChain("base");
+        if (write(opened[1], "", 1) == 1) {
+            pause();
+        }
+        _exit(0);
     }
-    EXPECT_EQ(status, 0);
+    char byte = 0;
+    EXPECT_EQ(read(opened[0], &byte, 1), 1);
+    for (int i = 0; std::ofstream(folder / std::to_string(i)); i++) {
+    }
+    EXPECT_EQ(DiskLib_Unlink(Path("base").c_str(), nullptr), lockedOut);
+    EXPECT_TRUE(std::filesystem::exists(Path("base")));
+    // Nobody has it any more: the volume can be given room.
+    kill(other, SIGKILL);
+    waitpid(other, nullptr, 0);
+    EXPECT_DISK_OK(DiskLib_Unlink(Path("base").c_str(), nullptr));
+    close(opened[0]);
+    close(opened[1]);
 }
 
 }  // namespace

@@ -150,7 +150,6 @@ TEST_F(DescriptorTest, OldPlacesOfHeaderKeysAreMovedByTheNextWrite) {
 }
 
 TEST_F(DescriptorTest, TextsStayInTheirEncodingWhileItCanHoldThem) {
-    Unicode_Init();
     ASSERT_DISK_OK(
         Parse("version=1\nencoding=\"ISO-8859-1\"\nparentFileNameHint=\"\xE9\"\n"
               "RW 5 FLAT \"\xE8\" 0\n"));

@@ -1,8 +1,12 @@
+#include <fcntl.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "base/bitVector.h"
@@ -17,13 +21,6 @@
 namespace {
 
 constexpr DiskLibError lockedFile = 0x4008;
-
-OwnedKeySafeUserRing NewRing() {
-    KeySafeUserRing* ring = nullptr;
-    EXPECT_EQ(KeySafeUserRing_Create(&ring), KEYSAFE_ERROR_SUCCESS);
-    EXPECT_EQ(KeySafeUserRing_AddKey(ring, GenerateKey("AES-256").get()), KEYSAFE_ERROR_SUCCESS);
-    return OwnedKeySafeUserRing(ring);
-}
 
 class HandleTest : public ChainTest {
 protected:
@@ -126,6 +123,27 @@ TEST_F(HandleTest, NamesAndLocksDecideWhetherItOpens) {
     disk = Open(path, OPEN_LOCK | OPEN_RDONLY);
     EXPECT_DISK_OK(TryOpen(path, OPEN_LOCK | OPEN_RDONLY));
     EXPECT_EQ(TryOpen(path, OPEN_LOCK), lockedFile);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+TEST_F(HandleTest, ChildProcessesInheritNoFiles) {
+    const auto inherited = [] {
+        std::set<std::string> files;
+        for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+            const std::string name = entry.path().filename();
+            if ((fcntl(std::stoi(name), F_GETFD) & FD_CLOEXEC) == 0) {
+                files.insert(name);
+            }
+        }
+        return files;
+    };
+    const std::set<std::string> before = inherited();
+    CreateBase("base", DISKLIB_CREATE_MONOLITHIC_FLAT);
+    DiskLibHandle disk = OpenChain("base");
+    EXPECT_DISK_OK(CreateChild(disk, "child"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("child");
+    EXPECT_EQ(inherited(), before);
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
@@ -284,7 +302,7 @@ TEST_F(HandleTest, KeysAndDescriptorsChangeUnderTheData) {
         EXPECT_DISK_OK(DiskLib_RefreshDescriptor(disk, ring));
         EXPECT_NE(GetInfo(disk)->cipher, nullptr);
 
-        const OwnedKeySafeUserRing fresh = NewRing();
+        const OwnedKeySafeUserRing fresh = GenerateKeyRing();
         EXPECT_EQ(DiskLib_Rekey(disk, nullptr), DISKLIB_NOKEY);
         EXPECT_DISK_OK(DiskLib_Rekey(disk, fresh.get()));
         EXPECT_DISK_OK(DiskLib_ReencryptDescriptor(disk, fresh.get()));

@@ -5,6 +5,7 @@
 
 #include "extent/sparseUtil.h"
 #include "support/diskFixture.h"
+#include "support/ownVolume.h"
 #include "support/testAIOMgr.h"
 
 namespace {
@@ -182,6 +183,31 @@ TEST_F(SparseTest, AStreamIsWrittenFromFrontToBack) {
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
         EXPECT_LT(std::filesystem::file_size(path), capacity * sectorSize / 2);
+    }
+}
+
+// The mark behind the last grain needs room that there may not be.
+TEST_F(SparseTest, AStreamMayFillItsVolume) {
+    const OwnVolume volume(folder.path(), "8m");
+    if (!volume.IsThere()) {
+        GTEST_SKIP() << "may not mount";
+    }
+    for (uint64_t grains = 1; grains <= 8; grains++) {
+        SCOPED_TRACE(grains);
+        const std::string path = Make("stream", 5000, 128, DISKLIB_CREATE_STREAM_OPTIMIZED);
+        DiskModel model(5000, 1);
+        std::mt19937 random(1);
+        std::generate_n(model.data.begin(), grains * 128 * sectorSize, std::ref(random));
+        DiskLibHandle disk = OpenWith(path, "Simple");
+        EXPECT_DISK_OK(DiskLib_Write(disk, 0, grains * 128, model.data.data(), nullptr, nullptr));
+        volume.Fill("rest");
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        std::filesystem::remove(folder / "rest");
+        disk = OpenWith(path, "Simple");
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
     }
 }
 

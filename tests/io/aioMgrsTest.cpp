@@ -1,8 +1,6 @@
 // The managers "Simple", "Generic" and "Kernel" must give the same results.
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,6 +15,7 @@
 #include "io/kernelAIOMgr.h"
 #include "platform/hostRuntime.h"
 #include "support/logCapture.h"
+#include "support/ownVolume.h"
 #include "support/tempDir.h"
 #include "system/preference.h"
 
@@ -231,9 +230,8 @@ TEST_P(AIOMgrsTest, ServesEveryKindOfRequestAlike) {
 TEST_P(AIOMgrsTest, AFullDiskIsNoSuccess) {
     const std::string disk = folder / "disk";
     ASSERT_EQ(mkdir(disk.c_str(), 0700), 0);
-    // For this thread and its own view of the file systems, so that nothing is left behind.
-    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
-        mount("none", disk.c_str(), "tmpfs", 0, "size=64k") != 0) {
+    const OwnVolume volume(disk, "64k");
+    if (!volume.IsThere()) {
         GTEST_SKIP() << "may not mount";
     }
     AIOHandle* handle = Open(disk + "/file", readWrite, GetParam());
@@ -249,7 +247,6 @@ TEST_P(AIOMgrsTest, AFullDiskIsNoSuccess) {
         EXPECT_EQ(buffer.Queue(handle, true, offset, nullptr), noSpace);
     }
     EXPECT_EQ(AIOMgr_Close(handle), AIOMGR_SUCCESS);
-    EXPECT_EQ(umount(disk.c_str()), 0);
 }
 
 TEST_P(AIOMgrsTest, ServesManyRequestsAtATime) {
@@ -288,6 +285,32 @@ TEST_P(AIOMgrsTest, ServesManyRequestsAtATime) {
         thread.join();
     }
     EXPECT_TRUE(ReadFile(path) == contents);
+}
+
+TEST_F(ManagersTest, TheKernelsQueueMayBeFull) {
+    constexpr size_t pieces = 5000;
+    AioKernel_PowerOff();
+    Preference_SetFromString("aioMgr.eventQueueSize=1", true);
+    EXPECT_TRUE(AioKernel_PowerOn());
+    const std::string contents = Pattern(page * pieces / 8, 1);
+    const std::string path = folder / "file";
+    WriteFile(path, contents);
+    AIOHandle* handle = Open(path, readWrite, "Kernel");
+    ASSERT_NE(handle, nullptr);
+    std::string read(contents.size(), '\0');
+    std::vector<Outcome> outcomes(pieces);
+    for (size_t i = 0; i < pieces; i++) {
+        const iovec entry = {&read[i * page / 8], page / 8};
+        EXPECT_EQ(AIOMgr_Queue(handle, &entry, 1, false, i * page / 8, page / 8, 7, Outcome::Store,
+                               &outcomes[i]),
+                  AIOMGR_ASYNC);
+    }
+    EXPECT_EQ(AIOMgr_Close(handle), AIOMGR_SUCCESS);
+    for (const Outcome& outcome : outcomes) {
+        EXPECT_EQ(outcome.calls, 1);
+        EXPECT_EQ(outcome.error, AIOMGR_SUCCESS);
+    }
+    EXPECT_TRUE(read == contents);
 }
 
 TEST_F(ManagersTest, WritesToOneBlockDontLoseEachOther) {

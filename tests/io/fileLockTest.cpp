@@ -1,8 +1,10 @@
 #include "io/fileLock.h"
 
+#include <dlfcn.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -28,6 +30,17 @@
 #include "support/tempDir.h"
 #include "system/hostinfo.h"
 #include "system/msgList.h"
+
+static std::atomic<int> namesAsked;
+
+// In place of the system's: what it does may take long.
+int gethostbyname_r(const char* name, hostent* entry, char* buffer, size_t size, hostent** found,
+                    int* error) {
+    namesAsked++;
+    static const auto next =
+        reinterpret_cast<decltype(&gethostbyname_r)>(dlsym(RTLD_NEXT, "gethostbyname_r"));
+    return next(name, entry, buffer, size, found, error);
+}
 
 namespace {
 
@@ -320,6 +333,17 @@ TEST(FileLockOwner, HostsAreRecognised) {
         EXPECT_EQ(FileLockMachineIDMatch(c.host.c_str(), c.other.c_str()), c.match)
             << c.host << " " << c.other;
     }
+}
+
+TEST(FileLockOwner, NoNameServerIsAskedForTheHost) {
+    uint64_t hardware;
+    Hostinfo_MachineID(nullptr, &hardware);
+    if (hardware == 0) {
+        GTEST_SKIP() << "known by its name alone";
+    }
+    const int before = namesAsked;
+    EXPECT_NE(*FileLockGetMachineID(), '\0');
+    EXPECT_EQ(namesAsked, before);
 }
 
 TEST(FileLockOwner, CommandsHaveNoBlanks) {

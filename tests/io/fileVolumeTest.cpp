@@ -10,6 +10,7 @@
 #include "io/fileVolumeInt.h"
 #include "support/hypervisorHost.h"
 #include "support/logCapture.h"
+#include "support/ownVolume.h"
 #include "support/tempDir.h"
 
 namespace {
@@ -46,6 +47,21 @@ TEST(FileVolume, TheMountTableNamesTheDevice) {
         EXPECT_EQ(FileBlockDevice(c.path, (dir / "mtab").c_str()), c.device) << c.path;
     }
     EXPECT_EQ(FileBlockDevice("/", (dir / "missing").c_str()), "");
+}
+
+// As in a container.
+TEST(FileVolume, VolumesDifferAlsoWithoutAMountTable) {
+    const TempDir dir;
+    const OwnVolume hidden("/etc", "1m");
+    if (!hidden.IsThere()) {
+        GTEST_SKIP() << "may not mount";
+    }
+    const Owned<char> here(File_GetUniqueFileSystemID(dir.path().c_str()));
+    const Owned<char> there(File_GetUniqueFileSystemID("/etc"));
+    ASSERT_NE(here, nullptr);
+    ASSERT_NE(there, nullptr);
+    EXPECT_STRNE(here.get(), there.get());
+    EXPECT_STREQ(Owned<char>(File_GetUniqueFileSystemID((dir / "x").c_str())).get(), here.get());
 }
 
 TEST(FileVolume, LargeFilesAreProbedWithoutATrace) {

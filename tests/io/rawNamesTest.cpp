@@ -16,6 +16,7 @@ TEST(FileTree, NamesThatAreNotTextAreCopiedAndDeleted) {
     File_EnsureDirectory((folder / "to").c_str());
     EXPECT_TRUE(File_CopyTree((folder / "from").c_str(), (folder / "to").c_str(), false, false));
     EXPECT_EQ(ReadFile(folder / "to/caf\xE9/\xFF"), "data");
+    EXPECT_EQ(File_GetSizeEx((folder / "to").c_str()), 4);
     EXPECT_TRUE(File_DeleteDirectoryTree((folder / "from").c_str()));
     EXPECT_FALSE(std::filesystem::exists(folder / "from"));
 }

@@ -4,9 +4,11 @@
 #include <filesystem>
 #include <fstream>
 
+#include "io/fileIO.h"
 #include "platform/cryptoKey.h"
 #include "platform/keyLocator.h"
 #include "support/diskFixture.h"
+#include "support/logCapture.h"
 
 namespace {
 
@@ -119,6 +121,28 @@ TEST_F(CloneTest, ALinkBecomesASibling) {
 }
 
 // Who may open a copy is known when the source's key can be asked for again. Else there is none.
+// The copy opens its parents, too.
+TEST_F(CloneTest, ASourceThatKeepsTheParentsIsRefusedAtOnce) {
+    MakeChain(false);
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, folder / "copy.qld", 0);
+    const auto clone = [&](const std::string& parent) {
+        const LogCapture log;
+        const DiskLibError error = DiskLib_CloneChildWithDestParent(
+            source, parent.empty() ? nullptr : parent.c_str(), &param, nullptr, nullptr, 0);
+        EXPECT_FALSE(log.has("Lock timed out"));
+        return error;
+    };
+    constexpr DiskLibError locked = DISKLIB_FILEIO | FILEIO_LOCK_FAILED << 12;
+    EXPECT_EQ(clone(top), locked);
+    EXPECT_DISK_OK(DiskLib_Close(source));
+    source = Open(top, OPEN_LOCK | OPEN_PARENT | OPEN_MULTIWRITER);
+    EXPECT_EQ(clone(""), locked);
+    EXPECT_EQ(clone(folder / "base.qld"), locked);
+    EXPECT_DISK_OK(DiskLib_Close(source));
+    source = Open(folder / "base.qld", OPEN_LOCK | OPEN_PARENT | OPEN_MULTIWRITER);
+    EXPECT_EQ(clone(""), DISKLIB_INVAL);
+}
+
 TEST_F(CloneTest, ACopyIsEncryptedLikeItsSource) {
     static CryptoKey* key;
     const CryptoCipher* cipher = nullptr;

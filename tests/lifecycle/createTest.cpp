@@ -12,6 +12,7 @@
 #include <fstream>
 #include <map>
 
+#include "io/file.h"
 #include "quellix/quellix.h"
 #include "support/diskFixture.h"
 
@@ -357,6 +358,19 @@ TEST_F(CreateTest, AFailureHalfWayTakesBackWhatWasMade) {
     param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, folder / "missing/disk.qld", 20000);
     EXPECT_NE(DiskLib_Create(&param, nullptr, nullptr), DISKLIB_SUCCESS);
     EXPECT_TRUE(Files().empty());
+}
+
+TEST_F(CreateTest, WhatCannotFitIsNotBegun) {
+    const uint64_t free = File_GetFreeSpace(folder.path().c_str(), false) / DISKLIB_SECTOR_SIZE;
+    for (const DiskLibAllocateType type :
+         {DISKLIB_ALLOCATE_SCRUBBED, DISKLIB_ALLOCATE_EAGER_ZEROED, DISKLIB_ALLOCATE_ZEROED}) {
+        SCOPED_TRACE(type);
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_FLAT, Path("disk"), 2 * free);
+        param.allocType = type;
+        const DiskLibProgressFunc stop = [](void*, uint64_t, uint64_t) { return false; };
+        EXPECT_EQ(DiskLib_Create(&param, stop, nullptr), DISKLIB_NOSPACE);
+        EXPECT_TRUE(Files().empty());
+    }
 }
 
 TEST_F(CreateTest, NewFilesGetThePermissionsAskedFor) {

@@ -157,6 +157,10 @@ TEST_F(RenameTest, DeletingTakesTheDisksOwnFilesOnly) {
     EXPECT_DISK_OK(DiskLib_DBSet(disk, "deletable", "true"));
     EXPECT_DISK_OK(DiskLib_Close(disk));
     EXPECT_TRUE(fs::remove(folder / "a/disk-s002.qld"));
+    // Of a shrink and a grow that were killed.
+    for (const char* name : {"a/disk-s001.qld", "a/disk.qld"}) {
+        WriteFile(folder / name + diskLibMiscOptions.tmpSuffix, "left");
+    }
     EXPECT_DISK_OK(DiskLib_Unlink(Path("a/disk").c_str(), nullptr));
     EXPECT_EQ(FilesIn(folder / "a"), 0U);
     EXPECT_EQ(ReadFile(stranger), "x");

@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
 #include <string>
 #include <thread>
@@ -239,6 +240,45 @@ TEST_F(ObjLibTest, TheLastExitClosesWhatIsOpen) {
     EXPECT_EQ(ObjLib_Exit(), OBJLIB_NOT_INITED);
     EXPECT_EQ(ObjLib_Sync(handles[0]), OBJLIB_NOT_INITED);
     ObjLib_Init();
+}
+
+TEST_F(ObjLibTest, BackEndsComeWhileOthersWork) {
+    constexpr int count = 60;
+    std::atomic<bool> done = false;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 2; i++) {
+        readers.emplace_back([&] {
+            while (!done) {
+                for (const char* name : {"brel", "new7", "new59"}) {
+                    const ObjType type = ObjLib_Str2Type(name);
+                    ObjLib_ObjClassValidForBackend(OBJ_CLASS_VDISK, type);
+                    ObjLib_IsCapabilitySupported(OBJ_TYPE_BREL, name);
+                    ObjLib_Err2String(ObjLib_MakeBEError(name, 1));
+                }
+                ObjLib_StringToObjClass("class59");
+                ObjBackendNames* names = nullptr;
+                ObjLib_GetBackendNames(&names);
+                ObjLib_FreeBackendNames(&names);
+            }
+        });
+    }
+    static std::vector<std::string> texts(2 * count);
+    static std::vector<std::array<const char*, 2>> classes(count);
+    static std::vector<ObjLibBE> backEnds(count, countedBE);
+    for (int i = 0; i < count; i++) {
+        texts[2 * i] = i == 5 ? "brel" : "new" + std::to_string(i);
+        texts[2 * i + 1] = "class" + std::to_string(i);
+        classes[i] = {texts[2 * i + 1].c_str(), nullptr};
+        backEnds[i].name = texts[2 * i].c_str();
+        backEnds[i].classes = classes[i].data();
+        EXPECT_TRUE(ObjLib_RegisterDynamicBE(&backEnds[i], nullptr));
+    }
+    done = true;
+    for (std::thread& reader : readers) {
+        reader.join();
+    }
+    EXPECT_EQ(ObjLib_Str2Type("new59"), OBJ_TYPE_FIRST_PLUGIN + count - 2);
+    EXPECT_EQ(ObjLib_StringToObjClass("class59"), 16U + count - 1);
 }
 
 TEST_F(ObjLibTest, ASnapshotRefusedAtOnceFailsInItsCompletion) {

@@ -18,3 +18,12 @@ std::string KeyData(const CryptoKey* key) {
     CryptoKey_GetKeyData(key, &data, &length);
     return std::string(reinterpret_cast<const char*>(data), length);
 }
+
+OwnedKeySafeUserRing GenerateKeyRing() {
+    KeySafeUserRing* ring;
+    if (KeySafeUserRing_Create(&ring) != KEYSAFE_ERROR_SUCCESS ||
+        KeySafeUserRing_AddKey(ring, GenerateKey("AES-256").get()) != KEYSAFE_ERROR_SUCCESS) {
+        throw std::runtime_error("no ring of keys");
+    }
+    return OwnedKeySafeUserRing(ring);
+}

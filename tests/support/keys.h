@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "object/keySafeUserRing.h"
 #include "platform/cryptoKey.h"
 
 // A new key of the named cipher.
@@ -10,3 +11,6 @@ OwnedCryptoKey GenerateKey(const std::string& cipherName);
 
 // The key's own bytes.
 std::string KeyData(const CryptoKey* key);
+
+// A ring with a new key.
+OwnedKeySafeUserRing GenerateKeyRing();
