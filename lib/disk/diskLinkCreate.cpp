@@ -201,7 +201,8 @@ DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
 
 DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param) {
     for (int32_t i = 0; i < param->numExtents && param->extents[i].backingName != nullptr; i++) {
-        const ObjLibError error = ObjLib_CreateFinalize(param->extents[i].backingName, nullptr);
+        const ObjLibError error =
+            ObjLib_CreateFinalize(param->extents[i].backingName, param->extents[i].objParams);
         if (error != OBJLIB_SUCCESS && ObjLib_GetErrorType(error) != OBJLIB_UNSUPPORTED) {
             DISKLIB_LOG(logError, "LINK  ", "Failed to finalize object create: %s",
                         ObjLib_Err2String(error));

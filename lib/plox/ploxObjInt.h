@@ -326,7 +326,7 @@ ObjLibError PloxObjNotifySnapshot(void* word);
 void PloxObjNotifySnapshotDone(void* word);
 void PloxObjPrepareSnapAddItem(const ObjExtParams* ext, uint32_t flags, const PloxObjId& source,
                                const PloxObjId& snapshot, const DDB* prepared);
-bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& source);
+bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& snapshot);
 
 // The cache in memory is on as long as somebody uses it.
 void PloxObjUseMemCache();

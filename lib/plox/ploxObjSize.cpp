@@ -399,6 +399,7 @@ ObjLibError PloxObjTruncate(ObjLibObject* truncated, uint64_t size, uint64_t pro
         return error;
     }
     object->size = size;
+    PloxObjForgetAllocation(object);  // what was cut off is gone, also when the volume grows again
     return OBJLIB_SUCCESS;
 }
 

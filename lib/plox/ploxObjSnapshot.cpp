@@ -187,7 +187,7 @@ private:
     }
 
     ObjLibError Take(const DDB* metadata, uint32_t timeoutMs) {
-        if (!PloxObjCheckIfSnapped(mExt, mSource)) {
+        if (!PloxObjCheckIfSnapped(mExt, mSnapshot)) {
             const PloxLibError error = PloxLib_SnapshotPlox(mSnapshot.c(), mSnapshot.v(),
                                                             mExt->policy, metadata, timeoutMs);
             if (error != PLOXLIB_SUCCESS) {

@@ -21,7 +21,6 @@ constexpr uint32_t verboseLevel = logInfo;
 constexpr uint32_t timeoutMs = 5000;
 
 struct PloxObjVecSnapItem {
-    PloxObjId source;
     PloxObjId snapshot;
     std::string policy;
     OwnedDDB metadata;
@@ -131,8 +130,7 @@ void PloxObjPrepareSnapAddItem(const ObjExtParams* ext, uint32_t flags, const Pl
     if (context == nullptr || !context->isEnabled) {
         return;
     }
-    PloxObjVecSnapItem item = {.source = source,
-                               .snapshot = snapshot,
+    PloxObjVecSnapItem item = {.snapshot = snapshot,
                                .policy = ext->policy == nullptr ? "" : ext->policy};
     // Without metadata the volume is snapshotted by itself, which tells what is wrong.
     if (PloxObjFailed(PloxObjSnapshotGetKVPairs(ext, flags, source, prepared, &item.metadata))) {
@@ -148,7 +146,7 @@ void PloxObjPrepareSnapAddItem(const ObjExtParams* ext, uint32_t flags, const Pl
     }
 }
 
-bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& source) {
+bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& snapshot) {
     if (ext->backEndLong == 0) {
         Log_Level(verboseLevel, "%s: Not a Hot-VM Snapshot \n", __func__);
         return false;
@@ -161,9 +159,10 @@ bool PloxObjCheckIfSnapped(const ObjExtParams* ext, const PloxObjId& source) {
     const bool isSnapped =
         context->isTaken && std::any_of(context->items.begin(), context->items.end(),
                                         [&](const PloxObjVecSnapItem& item) {
-                                            return item.source.volume == source.volume;
+                                            return item.snapshot.volume == snapshot.volume;
                                         });
-    Log_Level(detailLevel, "%s: Checked plox: %s, retVal: %d.\n", __func__, source.v(), isSnapped);
+    Log_Level(detailLevel, "%s: Checked plox: %s, retVal: %d.\n", __func__, snapshot.v(),
+              isSnapped);
     return isSnapped;
 }
 

@@ -150,7 +150,7 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
         return MLB_OK;
     }
     if (number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
-        return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_SUPPORTED;
+        return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_FOUND;
     }
     const std::lock_guard lock(current->mLock);
     if (number == 1212 && current->createDevice) {
