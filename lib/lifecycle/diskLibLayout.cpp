@@ -11,12 +11,12 @@
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLibSizeInt.h"
 #include "disk/diskLinkInt.h"
+#include "extent/seSparseFormatInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "object/objLib.h"
 #include "partition/geometry.h"
 #include "partition/partition.h"
-#include "system/featureState.h"
 
 namespace {
 
@@ -26,7 +26,6 @@ constexpr uint64_t largestLegacyIde = 0x10000000;
 constexpr uint64_t largestLegacyScsi = 0x20000000;
 constexpr uint64_t defaultGrain = 128;
 constexpr uint64_t largestGarnSparse = 0x1FFFFFFFFFF;  // bytes
-constexpr uint64_t largestSeSparse = 0x400000000000;
 
 // Extents of zeros have no file; this is what their record says in its place.
 constexpr char noFile[] = "*!?\\/@#$";
@@ -45,43 +44,6 @@ uint64_t GarnSparseOverhead(uint64_t length, uint64_t grain) {
     return (tables * 32 + RoundUp(DivideUp(tables * 4, 512) + 4, 8)) * DISKLIB_SECTOR_SIZE;
 }
 
-// What a space-efficient sparse file keeps in front of its grains. Sizes are in units of a sector,
-// or of a block of 4 KiB.
-struct SeSparseFormat {
-    uint64_t unit;
-    uint64_t largestGrain;
-    uint64_t defaultGrain;
-    uint64_t entries;  // of a grain table in a unit
-    uint64_t tableUnits;
-    uint64_t bitmapBits;
-    uint64_t journalHeader;
-    uint64_t journal;  // in bytes
-};
-constexpr uint64_t mebibyte = 1 << 20;
-constexpr SeSparseFormat seSparseSectors = {512, 2048, 8, 64, 64, 4096, 2, mebibyte};
-constexpr SeSparseFormat seSparseBlocks = {4096, 256, 1, 512, 8, 32768, 1, 8 * mebibyte};
-
-bool SeSparseOverhead(const SeSparseFormat& format, uint64_t capacity, uint64_t grainBytes,
-                      uint64_t* overhead) {
-    const uint64_t grain = grainBytes != 0 ? grainBytes / format.unit : format.defaultGrain;
-    const bool blocks = format.unit != DISKLIB_SECTOR_SIZE;
-    if (capacity == 0 || capacity > largestSeSparse || grain < format.defaultGrain ||
-        grain > format.largestGrain || (!blocks && (grain & (grain - 1)) != 0)) {
-        return false;
-    }
-    const uint64_t alignment = mebibyte / format.unit;
-    const uint64_t grains = DivideUp(DivideUp(capacity, format.unit), grain);
-    const uint64_t tableUnits = DivideUp(grains, format.entries);
-    const uint64_t tables = DivideUp(tableUnits, format.tableUnits);
-    uint64_t position = 1 + 1 + format.journalHeader;
-    for (const uint64_t size : {format.journal / format.unit, DivideUp(tables, format.entries),
-                                tableUnits, DivideUp(grains, format.bitmapBits), tableUnits}) {
-        position = RoundUp(position, alignment) + RoundUp(size, alignment);
-    }
-    *overhead = position * format.unit;
-    return true;
-}
-
 // Sparse files of the hypervisor's volumes: these can't be asked for free space, only for the size
 // of the file.
 DiskLibError CheckVolumeSparse(const DiskLibCreateParam* param) {
@@ -90,16 +52,17 @@ DiskLibError CheckVolumeSparse(const DiskLibCreateParam* param) {
     if (extent.extentType == EXTENT_GARN_SPARSE) {
         overhead = GarnSparseOverhead(extent.length, extent.sparse.grainSize);
     } else if (extent.extentType == EXTENT_SE_SPARSE) {
-        const bool blocks = FeatureState_IsOn(FEATURE_4K_NATIVE_DISKS) &&
-                            extent.logicalSectorSize == 4096 && extent.physicalSectorSize == 4096;
-        if (!SeSparseOverhead(blocks ? seSparseBlocks : seSparseSectors,
-                              extent.length * DISKLIB_SECTOR_SIZE,
-                              extent.sparse.grainSize * DISKLIB_SECTOR_SIZE, &overhead)) {
+        const SESparseVersion* version =
+            SESparseChooseVersion(extent.logicalSectorSize, extent.physicalSectorSize);
+        SESparseRegion regions[SESPARSE_NUM_REGIONS];
+        uint64_t grainSize = extent.sparse.grainSize;
+        if (!SESparseLayOut(version, extent.length, &grainSize, regions)) {
             Log("DISKLIB-LIB_CREATE   : %s: Failed to get SE overhead. capacity %lu sectors, "
                 "grainSz %lu\n",
                 __func__, extent.length, extent.sparse.grainSize);
             return DISKLIB_INVAL;
         }
+        overhead = regions[SESPARSE_GRAINS].offset * version->unit;
     }
     const char* name = param->fileName != nullptr ? param->fileName : extent.backingFile;
     const uint64_t bytes = extent.length * DISKLIB_SECTOR_SIZE;
