@@ -89,6 +89,10 @@ struct DiskLibExtentCreateParam {
         uint32_t cowGran;
         const char* devicePath;
     } flat;
+    struct {  // snapshots that the storage takes
+        const char* descriptorPath;
+        bool swapped;  // the disk goes on with the new object, and the old one becomes its parent
+    } snapshot;
 };
 
 // The fields of the create types lie side by side; each type reads its own and `capacity`.

@@ -218,12 +218,13 @@ struct ExtentInterface {
     DiskLibError (*SnapObject)(Extent* source, DiskLibExtentCreateParam* param, uint32_t flags,
                                DiskLibProgressRecord* progress, bool fresh);
     DiskLibError (*PrepareSnap)(Extent* source, DiskLibExtentCreateParam* param, uint32_t flags,
-                                DiskLibCompletionCB completion, void* clientData);
+                                DiskLibProgressRecord* progress, DiskLibCompletionCB completion,
+                                void* clientData);
     DiskLibError (*Revert)(Extent* extent, Extent* target, DiskLibProgressRecord* progress);
     DiskLibError (*CopyDiffs)(Extent* source, Extent* parent, Extent* destination,
                               DiskLibProgressRecord* progress);
     DiskLibError (*GetUnmapInfo)(Extent* extent, DiskLibUnmapInfo* info);
-    bool (*IsPrepareSupported)(const DiskLibExtentCreateParam* param);
+    bool (*IsPrepareSupported)(Extent* extent);
     DiskLibError (*GetBlockSizes)(Extent* extent, uint32_t sizes[3]);
     DiskLibError (*SetCallback)(Extent* extent, uint32_t kind, void* callback);
     DiskLibError (*ConvertAllocationType)(Extent* extent, DiskLibAllocateType type,

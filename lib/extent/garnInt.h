@@ -1,0 +1,138 @@
+// Extents on the hypervisor's volumes and in the objects of its storage. The kernel owns their
+// formats and does their I/O; the library opens them, and asks for what it needs to know.
+#pragma once
+
+#include <string>
+
+#include "disk/extentInt.h"
+#include "extent/extentFileInt.h"
+#include "object/objLib.h"
+#include "platform/kernel.h"
+#include "platform/log.h"
+
+#define GARN_LOG(format, ...) Log("DISKLIB-GARN  : " format "\n" __VA_OPT__(, ) __VA_ARGS__)
+
+// ExtentFile has the handle that requests go to: the object's own, or that of the kernel's node
+// while the kernel reads the chain.
+struct GarnExtent : Extent, ExtentFile {
+    ~GarnExtent() {
+        if (objParams != nullptr) {
+            ObjLib_FreeExtParams(&objParams);
+        }
+    }
+
+    ExtentType type;          // of the table; the descriptor may say EXTENT_FLAT
+    std::string fileName;     // or the id of the object
+    std::string directory;    // of the descriptor
+    uint64_t fileSize;        // in bytes, when it was opened
+    ObjHandle objHandle;      // 0: opened without I/O, and nobody needs it
+    ExtentVolumeFile volume;  // both -1 off the hypervisor
+    DiskLibFileAllocationType allocType = DISKLIB_FILE_ALLOCATION_UNKNOWN;
+    ObjExtParams* objParams = nullptr;
+    uint32_t grainSize = 0;  // in sectors, of sparse types
+};
+
+inline GarnExtent* GarnOf(Extent* extent) {
+    return static_cast<GarnExtent*>(extent);
+}
+
+// A request to the kernel for an open object, without a completion.
+inline ObjLibError GarnIoctl(ObjHandle handle, KernelIoctlCommand command, void* data) {
+    const ObjIoctlRequest request = {.command = command, .data = data};
+    return ObjLib_Ioctl(handle, &request);
+}
+
+// Tells a progress record, which may be NULL, how far the storage is with what it does for a disk.
+class GarnProgress {
+public:
+    explicit GarnProgress(DiskLibProgressRecord* record);
+    GarnProgress(const GarnProgress&) = delete;
+    GarnProgress& operator=(const GarnProgress&) = delete;
+
+    // For the back end, which may keep a copy while this object lives.
+    ObjProgress block;
+    uint64_t BlockAsArgument() {
+        return mRecord != nullptr ? reinterpret_cast<uint64_t>(&block) : 0;
+    }
+
+private:
+    static bool Report(ObjProgress* progress);
+
+    DiskLibProgressRecord* mRecord;
+    uint64_t mReported = 0;  // in sectors
+};
+
+// What the kernel's module for delta disks is asked.
+enum GarnDeltaDiskOperation : uint32_t {
+    GARN_DELTA_COMBINE = 1,
+    GARN_DELTA_ALLOCATED_GRAINS = 4,
+    GARN_DELTA_SIZE = 7,           // of a space-efficient sparse file, like the next
+    GARN_DELTA_SHRINK_CANCEL = 8,  // ends a shrink that is running
+};
+// The argument of IOCTLCMD_GARN_DELTADISKS. The kernel answers in `data`.
+struct __attribute__((packed)) GarnDeltaDiskRequest {
+    GarnDeltaDiskOperation operation;
+    uint8_t data[4096];
+};
+static_assert(sizeof(GarnDeltaDiskRequest) == 4100);
+
+// --- What the types have in common
+
+extern "C" {
+
+// Makes and opens the extent for the Open of a type.
+DiskLibError GarnExtentCommonOpen(const ExtentInterface* interface, ExtentType type,
+                                  const ExtentOpenParams* params, const char* text,
+                                  const char* directory, Extent** extent);
+DiskLibError GarnExtentCommonClose(Extent* extent);
+DiskLibError GarnExtentCommonRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
+                                 DiskLinkCompletionRecord* record, DiskCopyContext* copy,
+                                 uint32_t flags);
+DiskLibError GarnExtentCommonDoRWv(Extent* extent, DiskLink* link, DiskChain* chain,
+                                   IOVector* piece, DiskLinkCompletionRecord* record,
+                                   uint32_t flags);
+DiskLibError GarnExtentCommonWriteDescriptorLine(const DiskLibExtentCreateParam* param,
+                                                 const char* directory, char** line);
+char* GarnExtentCommonGetExtentLine(Extent* extent);
+DiskLibError GarnExtentCommonGetInfo(Extent* extent, ExtentInfo** info);
+DiskLibError GarnExtentCommonSetInfo(Extent* extent, const ExtentInfo* info);
+bool GarnExtentCommonWait(Extent* extent);
+DiskLibError GarnExtentCommonSyncData(Extent* extent);
+DiskLibError GarnExtentCommonGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
+DiskLibError GarnExtentCommonGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used);
+uint32_t GarnExtentCommonGetObjHandle(const Extent* extent);
+DiskLibError GarnExtentCommonCloneFileCopy(Extent* source, Extent* destination, uint32_t mode,
+                                           uint8_t option, uint32_t optionWord, void* argument1,
+                                           void* argument2);
+
+// Of garnSparse and seSparse extents, whose grains the kernel knows.
+DiskLibError GarnSparseExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize,
+                                                      uint64_t start, uint64_t count,
+                                                      uint32_t option, void* argument,
+                                                      BitVector* chunks);
+
+// --- What the storage does with space and whole objects
+
+DiskLibError GarnExtentCommonUnmap(Extent* extent, uint64_t start, uint64_t count,
+                                   DiskLibProgressRecord* progress,
+                                   DiskLinkCompletionRecord* record);
+DiskLibError GarnExtentCommonGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info);
+DiskLibError GarnExtentCommonCloneObject(Extent* source, DiskLibExtentCreateParam* destination,
+                                         uint32_t flags, DiskLibProgressRecord* progress);
+DiskLibError GarnExtentCommonSnapObject(Extent* source, DiskLibExtentCreateParam* param,
+                                        uint32_t flags, DiskLibProgressRecord* progress,
+                                        bool fresh);
+// With a completion DISKLIB_ASYNC says that it was or will be called. The record stays until then.
+DiskLibError GarnExtentCommonPrepareSnap(Extent* source, DiskLibExtentCreateParam* param,
+                                         uint32_t flags, DiskLibProgressRecord* progress,
+                                         DiskLibCompletionCB completion, void* clientData);
+DiskLibError GarnExtentCommonRevert(Extent* extent, Extent* target,
+                                    DiskLibProgressRecord* progress);
+DiskLibError GarnExtentCommonCopyDiffs(Extent* source, Extent* parent, Extent* destination,
+                                       DiskLibProgressRecord* progress);
+bool GarnExtentCommonIsPrepareSupported(Extent* extent);
+DiskLibError GarnExtentCommonGetBlockSizes(Extent* extent, uint32_t sizes[3]);
+}
+
+extern const ExtentInterface seSparseExtentInterface;
+extern const ExtentInterface brelSparseExtentInterface;
