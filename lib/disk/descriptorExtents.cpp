@@ -90,7 +90,7 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
 }  // namespace
 
 DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags openFlags,
-                                   const char* ioMgrName, uint64_t linkWord, Extent** result) {
+                                   const char* ioMgrName, MsgList** messages, Extent** result) {
     if ((openFlags & OPEN_FILLER_EXTENTS) != 0 && (openFlags & OPEN_NOIO) == 0) {
         DISKLIB_LOG(logError, "DSCPTR", "Invalid disk open flags (0x%x)", openFlags);
         return DISKLIB_INVAL;
@@ -118,7 +118,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
             break;
         }
         const ExtentOpenParams params = {extentFlags, line.access, start, line.size,
-                                         line.type,   ioMgrName,   0,     linkWord};
+                                         line.type,   ioMgrName,   0,     messages};
         Extent* extent = nullptr;
         error = OpenExtent(descriptor, line, params, directory.c_str(), &extent);
         if (!DiskLibOk(error)) {

@@ -78,7 +78,7 @@ DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* ke
 void DescriptorFree(Descriptor* descriptor);
 
 DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags openFlags,
-                                   const char* ioMgrName, uint64_t linkWord, Extent** extents);
+                                   const char* ioMgrName, MsgList** messages, Extent** extents);
 // The size of every open extent becomes that of its line.
 void DescriptorRefreshExtentLengths(const Descriptor* descriptor, Extent* extents);
 bool DescriptorNeedsUriUpdate(const Descriptor* descriptor);

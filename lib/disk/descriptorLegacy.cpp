@@ -389,7 +389,9 @@ DiskLibError DescriptorOpenImage(Descriptor* descriptor, const DiskLibOpenParam*
         error = DISKLIB_INVALIDDISK;
     }
     if (DiskLibOk(error)) {
-        info->CID = 0;  // such files have none
+        if (!format->hasTail) {
+            info->CID = 0;  // such files have none
+        }
         descriptor->createType = format->createType;
         descriptor->numExtents = 1;
         descriptor->extents =

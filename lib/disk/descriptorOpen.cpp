@@ -121,6 +121,10 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
         descriptor->type = DESCRIPTOR_LEGACY;
         return DISKLIB_SUCCESS;
     }
+    if (const ImageFormat* format = ImageFormatOfFile(handle, descriptor->fileName, true)) {
+        descriptor->type = format->type;
+        return DISKLIB_SUCCESS;
+    }
     if (sparseFileFormat.IsLegacy(handle, nullptr, nullptr)) {
         descriptor->type = DESCRIPTOR_LEGACY_COW;
         return DISKLIB_SUCCESS;
@@ -141,7 +145,7 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
                                : DESCRIPTOR_NORMAL;
         return DISKLIB_SUCCESS;
     }
-    if (const ImageFormat* format = ImageFormatOfFile(handle, descriptor->fileName)) {
+    if (const ImageFormat* format = ImageFormatOfFile(handle, descriptor->fileName, false)) {
         descriptor->type = format->type;
         return DISKLIB_SUCCESS;
     }
@@ -285,7 +289,8 @@ DiskLibError OpenByType(Descriptor* descriptor, const DiskLibOpenParam* request,
     }
     CloseObject(descriptor);
     if (DiskLibOk(error) && extents != nullptr) {
-        error = DescriptorOpenExtents(descriptor, request->flags, request->aioMgrName, 0, extents);
+        error = DescriptorOpenExtents(descriptor, request->flags, request->aioMgrName,
+                                      request->msgList, extents);
     }
     return error;
 }

@@ -26,6 +26,7 @@
 #include "disk/diskLibIOInt.h"
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLinkLockInt.h"
+#include "disk/nativeSnapshotsInt.h"
 
 namespace {
 
@@ -419,9 +420,32 @@ DiskLibError Begin(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
     return DISKLIB_SUCCESS;
 }
 
+uint32_t IndexOf(const DiskLink* link) {
+    uint32_t index = 0;
+    for (; link->child != nullptr; link = link->child) {
+        index++;
+    }
+    return index;
+}
+
+DiskLibError CombineInKernel(DiskChainCombineState* state) {
+    const uint32_t first = IndexOf(state->source);
+    const DiskLibError error = GarnSparseExtentCombine(
+        state->chain, first, IndexOf(state->destination) - first + 1, state->progress.get(),
+        [](void* data) { return !IsCancelled(static_cast<DiskChainCombineState*>(data)); }, state);
+    if (DiskLibOk(error)) {
+        const std::lock_guard guard(state->lock);
+        state->nextSector = state->chain->capacity;
+    }
+    return error;
+}
+
 DiskLibError NextChunk(DiskChainCombineState* state, uint64_t longest) {
     if (IsCancelled(state)) {
         return DISKLIB_CANCELLED;
+    }
+    if (state->chain->kernelNode != nullptr) {
+        return CombineInKernel(state);
     }
     const uint64_t count = std::min(longest, state->chain->capacity - state->nextSector);
     const DiskLibError error = CopyChunk(state, count);

@@ -1,5 +1,9 @@
 // The objects that a disk is made of.
+#include <strings.h>
+
 #include <cstring>
+#include <string>
+#include <string_view>
 
 #include "base/owned.h"
 #include "base/util.h"
@@ -182,4 +186,43 @@ DiskLibError DiskLibGatherFileLockInfo(const char* path, MsgList** messages) {
                 "worldName %s, possible GARN on-disk MAC address %s and lock mode 0x%x",
                 path, openFlags, worldID, orNone(world), orNone(holder), lockMode);
     return DISKLIB_SUCCESS;
+}
+
+bool DiskLibIsExtentPathSecure(const char* directory, const char* path, uint32_t extentType) {
+    constexpr std::string_view extension = ".pyx";
+    if (!ObjLib_IsFile(path)) {
+        return true;
+    }
+    const std::string_view name = path;
+    if (extentType == EXTENT_GARN_RAW) {
+        const bool isDisk =
+            name.starts_with("/dev/disks/") || name.starts_with("/garn/devices/disks/");
+        if (!isDisk || (std::string(name) + '/').find("/../") != std::string::npos) {
+            DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid raw disk path '%s' (no /dev/disks/)",
+                        path);
+            return false;
+        }
+        return true;
+    }
+    char* text = nullptr;
+    File_GetPathName(path, &text, nullptr);
+    const Owned<char> folder(text);
+    if (*directory != '\0' && strcmp(folder.get(), directory) != 0) {
+        const Owned<char> full(File_FullPath(directory));  // it may have been named in another way
+        if (full == nullptr || strcmp(folder.get(), full.get()) != 0) {
+            DISKLIB_LOG(logError, "LIB_MISC   ",
+                        "Path '%s' is not in the descriptor directory '%s'. Rejecting as insecure.",
+                        path, directory);
+            return false;
+        }
+    }
+    if (name.size() >= extension.size() &&
+        strcasecmp(path + name.size() - extension.size(), extension.data()) == 0) {
+        DISKLIB_LOG(logError, "LIB_MISC   ",
+                    "Path '%s' ends in '.pyx', which is an illegal file extension. Rejecting as "
+                    "insecure.",
+                    path);
+        return false;
+    }
+    return true;
 }

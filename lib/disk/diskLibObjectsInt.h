@@ -3,5 +3,11 @@
 
 #include "disk/diskLib.h"
 
+extern "C" {
+
 // Says in the log, and in the list if there is one, who has a file of the hypervisor's volumes.
-extern "C" DiskLibError DiskLibGatherFileLockInfo(const char* path, MsgList** messages);
+DiskLibError DiskLibGatherFileLockInfo(const char* path, MsgList** messages);
+// Whether a descriptor in that folder may name the path as the data of an extent: it lies beside
+// the descriptor, or is a raw disk for the type that maps one.
+bool DiskLibIsExtentPathSecure(const char* directory, const char* path, uint32_t extentType);
+}

@@ -19,6 +19,7 @@ struct DiskLink;
 struct DiskLinkCompletionRecord;
 struct Extent;
 struct IOVector;
+struct MsgList;
 
 typedef uint32_t ExtentType;
 constexpr ExtentType EXTENT_SPARSE = 0;
@@ -49,7 +50,7 @@ struct ExtentOpenParams {
     ExtentType type;
     const char* ioMgrName;  // NULL: as the options say
     uint64_t reserved;
-    uint64_t linkWord;  // from the open request of the link
+    MsgList** messages;  // for the user, may be NULL
 };
 
 // The head of every open extent; each type derives its record from it.

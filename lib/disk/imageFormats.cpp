@@ -7,6 +7,7 @@
 #include "disk/diskPluginsInt.h"
 #include "extent/diskPluginInt.h"
 #include "extent/extentInterfacesInt.h"
+#include "extent/garnInt.h"
 #include "extent/nbd.h"
 #include "extent/parallelsInt.h"
 #include "extent/sparseUtil.h"
@@ -21,25 +22,25 @@ constexpr ExtentFormat extentFormats[] = {
     {EXTENT_SPARSE, "SPARSE", &sparseExtentInterface},
     {EXTENT_FLAT, "FLAT", &flatExtentInterface},
     {EXTENT_ZERO, "ZERO", &zeroExtentInterface},
-    {EXTENT_GARN, "GARN", nullptr},
+    {EXTENT_GARN, "GARN", &garnExtentInterface},
     {EXTENT_VPC_SPARSE, "VPCSPARSE", &vpcSparseExtentInterface},
     {EXTENT_VHDX, "VHDX", &vhdxExtentInterface},
     {EXTENT_NBD, "NBD", &nbdExtentInterface, false},
     {EXTENT_VPC_FLAT, "VPCFLAT", &vpcFlatExtentInterface},
-    {EXTENT_GARN_LEGACY, "LEGACYGARN", nullptr},
-    {EXTENT_GARN_SPARSE, "GARNSPARSE", nullptr},
-    {EXTENT_GARN_RDM, "GARNRDM", nullptr},
-    {EXTENT_GARN_RAW, "GARNRAW", nullptr},
-    {EXTENT_GARN_LEGACY_SPARSE, "LEGACYGARNSPARSE", nullptr},
-    {EXTENT_GARN_LEGACY_RDM, "LEGACYGARNRDM", nullptr},
+    {EXTENT_GARN_LEGACY, "LEGACYGARN", &garnLegacyExtentInterface},
+    {EXTENT_GARN_SPARSE, "GARNSPARSE", &garnSparseExtentInterface},
+    {EXTENT_GARN_RDM, "GARNRDM", &garnRDMExtentInterface},
+    {EXTENT_GARN_RAW, "GARNRAW", &garnRawExtentInterface},
+    {EXTENT_GARN_LEGACY_SPARSE, "LEGACYGARNSPARSE", &garnLegacySparseExtentInterface},
+    {EXTENT_GARN_LEGACY_RDM, "LEGACYGARNRDM", &garnLegacyRDMExtentInterface},
     {EXTENT_PARALLELS_SPARSE, "PARALLELSSPARSE", &parallelsSparseExtentInterface},
     {EXTENT_V2I, "THIRDPARTY", &thirdPartyExtentInterface, false},
     {EXTENT_V2I, "V2I", &thirdPartyExtentInterface},
     {EXTENT_V2I, "TIB", &thirdPartyExtentInterface},
     {EXTENT_V2I, "SPF", &thirdPartyExtentInterface},
     {EXTENT_PLUGIN, "PLUGIN", &pluginExtentInterface, false},
-    {EXTENT_SE_SPARSE, "SESPARSE", nullptr},
-    {EXTENT_BREL_SPARSE, "BRELSPARSE", nullptr},
+    {EXTENT_SE_SPARSE, "SESPARSE", &seSparseExtentInterface},
+    {EXTENT_BREL_SPARSE, "BRELSPARSE", &brelSparseExtentInterface},
 };
 
 template <bool (*isImage)(ObjHandle handle)>
@@ -51,8 +52,25 @@ bool ByPath(ObjHandle, const char* path) {
     return isImage(path);
 }
 
-// In the order in which a file is looked at.
+// Old disks of the hypervisor's volumes are told by their last sector.
+bool IsGarnLegacy(ObjHandle handle, const char*) {
+    return GarnExtentIsLegacyDisk(handle);
+}
+bool IsGarnLegacySparse(ObjHandle handle, const char*) {
+    return GarnExtentIsLegacyDisk(handle) && GarnSparseIsLegacyDisk(handle);
+}
+bool IsGarnLegacyRDM(ObjHandle handle, const char* path) {
+    return GarnExtentIsLegacyDisk(handle) && GarnRDMIsLegacyMapping(path);
+}
+
+// In the order in which a file is looked at. Those with a tail come before the sparse files.
 constexpr ImageFormat imageFormats[] = {
+    {DESCRIPTOR_LEGACY_GARN_RDM, DISKLIB_CREATE_GARN_LEGACY_RDM, EXTENT_GARN_LEGACY_RDM,
+     IsGarnLegacyRDM, DescriptorOpenImage, true},
+    {DESCRIPTOR_LEGACY_GARN_SPARSE, DISKLIB_CREATE_GARN_LEGACY_SPARSE, EXTENT_GARN_LEGACY_SPARSE,
+     IsGarnLegacySparse, DescriptorOpenImage, true},
+    {DESCRIPTOR_LEGACY_GARN, DISKLIB_CREATE_GARN_LEGACY, EXTENT_GARN_LEGACY, IsGarnLegacy,
+     DescriptorOpenImage, true},
     {DESCRIPTOR_VHDX, DISKLIB_CREATE_VHDX, EXTENT_VHDX, ByContents<VhdxExtentIsVhdxExtent>,
      DescriptorOpenImage},
     {DESCRIPTOR_VPC_SPARSE, DISKLIB_CREATE_VPC_SPARSE, EXTENT_VPC_SPARSE,
@@ -111,10 +129,11 @@ const ExtentInterface* ExtentGetInterface(ExtentType type) {
     return format != nullptr ? format->interface : nullptr;
 }
 
-const ImageFormat* ImageFormatOfFile(ObjHandle handle, const char* path) {
-    const auto* format =
-        std::find_if(std::begin(imageFormats), std::end(imageFormats),
-                     [=](const ImageFormat& each) { return each.IsImage(handle, path); });
+const ImageFormat* ImageFormatOfFile(ObjHandle handle, const char* path, bool hasTail) {
+    const auto* format = std::find_if(
+        std::begin(imageFormats), std::end(imageFormats), [=](const ImageFormat& each) {
+            return each.hasTail == hasTail && each.IsImage(handle, path);
+        });
     return format != std::end(imageFormats) ? format : nullptr;
 }
 

@@ -26,9 +26,10 @@ struct ImageFormat {
     // Fills a descriptor that has its file's name. `extents` may be NULL.
     DiskLibError (*Open)(Descriptor* descriptor, const DiskLibOpenParam* request,
                          const ImageFormat* format, Extent** extents);
+    bool hasTail = false;  // one sector at its end says so, and keeps what a descriptor would
 };
 // NULL: none of them.
-const ImageFormat* ImageFormatOfFile(ObjHandle handle, const char* path);
+const ImageFormat* ImageFormatOfFile(ObjHandle handle, const char* path, bool hasTail);
 const ImageFormat* ImageFormatOfType(DescriptorType type);
 
 // Open for formats whose file is one extent that tells the rest by GetLegacyInfo.

@@ -1,20 +1,6 @@
-// None of it exists yet.
+// What doesn't exist yet.
 #include "disk/diskLibNative.h"
 #include "disk/nativeSnapshotsInt.h"
-
-DiskLibError ChainQlxOpenSubChain(DiskChain*, DiskLibOpenFlags, ChainInfo* info) {
-    DiskChainFreeInfo(info);
-    return DISKLIB_SUCCESS;
-}
-
-DiskLibError ChainQlxCloseSubChain(DiskChain*, bool) {
-    return DISKLIB_SUCCESS;
-}
-
-DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain*, uint32_t, uint64_t, void*, uint32_t*,
-                                         uint64_t*) {
-    return DISKLIB_NOTSUPPORTED;
-}
 
 DiskLibError DiskLibCreateChildNative(DiskLibHandle, DiskLibCreateParam*, DiskLibProgressFunc,
                                       void*) {
@@ -23,11 +9,6 @@ DiskLibError DiskLibCreateChildNative(DiskLibHandle, DiskLibCreateParam*, DiskLi
 
 DiskLibError DiskLibCloneNative(DiskLibHandle, DiskLibCreateParam*) {
     return DISKLIB_UNSUPPORTEDFEATURE;
-}
-
-DiskLibError DiskLibOffloadCopy(DiskLibHandle, DiskLibHandle, const DiskLibCopyRange*, uint32_t,
-                                bool, uint32_t, DiskLibProgressFunc, void*) {
-    return DISKLIB_NOTSUPPORTED;
 }
 
 DiskLibError DiskLib_FinalizeCopiedChild(DiskLibHandle, DiskLibCreateFlags, void*, void*) {

@@ -5,11 +5,13 @@
 #include <cstdlib>
 #include <string>
 
+#include "base/hostType.h"
 #include "base/util.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibInt.h"
 #include "extent/cryptoSectorIOInt.h"
 #include "extent/flatInt.h"
+#include "extent/garnInt.h"
 #include "io/fileIO.h"
 #include "object/hostDisk.h"
 
@@ -76,8 +78,49 @@ struct NewExtent {
         return start;
     }
 
+    bool IsZeroed() const {
+        const DiskLibAllocateType type = param->flat.allocateType;
+        return type == DISKLIB_ALLOCATE_EAGER_ZEROED || type == DISKLIB_ALLOCATE_ZEROED;
+    }
+
+    DiskLibError SetFileType() const {
+        const ObjLibError error = GarnFlatSetFileType(handle, param->flat.allocateType);
+        return error == OBJLIB_SUCCESS ? DISKLIB_SUCCESS
+                                       : LogFailure("Failed to set file allocType", error);
+    }
+
+    // The hypervisor's volumes allocate and zero by themselves.
+    DiskLibError LengthenOnVolume(uint64_t old, uint64_t end) const {
+        const DiskLibAllocateType type = param->flat.allocateType;
+        const bool isThick = IsZeroed() || type == DISKLIB_ALLOCATE_SCRUBBED;
+        // In steps that can be cancelled. Zeroing is most of the work.
+        const uint64_t step =
+            isThick && progress != nullptr ? diskLibMiscOptions.flatExtendStep : end - old;
+        const uint64_t percent = IsZeroed() ? 10 : 100;
+        for (uint64_t position = old; position < end;) {
+            const uint64_t added = std::min(std::max<uint64_t>(step, mebibyte), end - position);
+            position += added;
+            const ObjLibError error =
+                GarnFlatSetFileLengthArgsWithAllocType(handle, type, position);
+            if (error != OBJLIB_SUCCESS) {
+                return LogFailure("Failed to set extent size", error);
+            }
+            if (ReportDone(progress, added * percent / 100) == DISKLIB_CANCELLED) {
+                return DISKLIB_CANCELLED;
+            }
+        }
+        if (!IsZeroed()) {
+            return DISKLIB_SUCCESS;
+        }
+        const DiskLibError error = Garn_EagerZero(handle, end - old, old, progress);
+        return DiskLibOk(error) && param->create ? SetFileType() : error;
+    }
+
     DiskLibError Lengthen(uint64_t old, uint64_t end) const {
         const DiskLibAllocateType type = param->flat.allocateType;
+        if (HostType_OSIsMlb() && type != DISKLIB_ALLOCATE_NONE) {
+            return LengthenOnVolume(old, end);
+        }
         if (cipher != nullptr) {
             // Holes would not decrypt to zeros, nor would a sector that was cut off.
             return WriteZeros(old - old % DISKLIB_SECTOR_SIZE, end, true);
@@ -97,6 +140,15 @@ struct NewExtent {
         return DiskLibOk(error) ? ReportDone(progress, end - old) : error;
     }
 
+    // An old disk's file may end with a sector that isn't data.
+    DiskLibError CutTail(uint64_t old, uint64_t end) const {
+        if (old - end != DISKLIB_SECTOR_SIZE) {
+            Warning("DISKLIB-FLAT  : Create: unexpected size diff: %lu\n", old - end);
+            return DiskLib_MakeErrorFromObj(OBJLIB_INVALID);
+        }
+        return DiskLib_MakeErrorFromObj(ObjLib_Truncate(handle, end, 0));
+    }
+
     DiskLibError SizeFile() const {
         uint64_t old = 0;
         const ObjLibError error = ObjLib_GetSize(handle, &old);
@@ -104,7 +156,18 @@ struct NewExtent {
             return LogFailure("Unable to get old extent size", error);
         }
         const uint64_t end = End();
-        const DiskLibError result = old < end ? Lengthen(old, end) : DISKLIB_SUCCESS;
+        if (old > end && param->extentType == EXTENT_GARN && HostType_OSIsMlb()) {
+            return CutTail(old, end);
+        }
+        const DiskLibAllocateType type = param->flat.allocateType;
+        DiskLibError result = DISKLIB_SUCCESS;
+        if (param->create && HostType_OSIsMlb() &&
+            (type == DISKLIB_ALLOCATE_ON_DEMAND || type == DISKLIB_ALLOCATE_SCRUBBED)) {
+            result = SetFileType();
+        }
+        if (DiskLibOk(result) && old < end) {
+            result = Lengthen(old, end);
+        }
         if (!DiskLibOk(result)) {
             const ObjLibError truncateError = ObjLib_Truncate(handle, old, 0);
             if (truncateError != OBJLIB_SUCCESS) {

@@ -24,14 +24,7 @@ constexpr uint32_t objectOfSnapshot = 0x80;
 // How long the disk may stand still.
 enum Urgency : uint32_t { URGENT = 0, LEISURELY = 1, ROAMING = 2 };
 
-struct ParamsDeleter {
-    void operator()(ObjExtParams* params) const {
-        ObjLib_FreeExtParams(&params);
-    }
-};
-using Params = std::unique_ptr<ObjExtParams, ParamsDeleter>;
-
-DiskLibError CopyParams(const ObjExtParams* source, Params* copy) {
+DiskLibError CopyParams(const ObjExtParams* source, OwnedObjExtParams* copy) {
     ObjExtParams* made = nullptr;
     const DiskLibError error = DiskLib_CopyObjExtParams(source, &made);
     copy->reset(made);
@@ -80,7 +73,7 @@ struct Snapshot : ObjSnapshotParams {
     }
 
     GarnProgress reports;
-    Params copy;
+    OwnedObjExtParams copy;
 };
 
 // The first step of a snapshot.
@@ -135,7 +128,7 @@ DiskLibError GarnExtentCommonCloneObject(Extent* source, DiskLibExtentCreatePara
     if (!IsSameType(extent, destination)) {
         return Refuse("Native cloning not allowed on different types");
     }
-    Params copy;
+    OwnedObjExtParams copy;
     const DiskLibError copied = CopyParams(destination->objParams, &copy);
     if (!DiskLibOk(copied)) {
         return copied;

@@ -38,11 +38,6 @@ DiskLibError Refused(ObjLibError error) {
     return DiskLib_MakeErrorFromObj(error);
 }
 
-bool IsUnknownRequest(ObjLibError error) {
-    return error == OBJLIB_UNSUPPORTED || error == ObjLib_MakeError(OBJLIB_ERRNO, ENOTTY) ||
-           error == ObjLib_MakeError(OBJLIB_ERRNO, ENOSYS);
-}
-
 }  // namespace
 
 DiskLibError GarnExtentCommonUnmap(Extent* extent, uint64_t start, uint64_t count,
@@ -75,7 +70,7 @@ DiskLibError GarnExtentCommonGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info
     UnmapGranularity answer = {};
     const ObjLibError error =
         GarnIoctl(GarnOf(extent)->handle, IOCTLCMD_GARN_GET_UNMAP_GRANULARITY, &answer);
-    if (IsUnknownRequest(error)) {
+    if (GarnIsUnknownRequest(error)) {
         GARN_LOG("Disk doesn't support unmap info ioctl.");
         return DISKLIB_SUCCESS;
     }

@@ -5,13 +5,9 @@
 #include <vector>
 
 #include "base/hostType.h"
-#include "base/util.h"
-#include "disk/diskLibConvertInt.h"
-#include "disk/diskLibCreateParamInt.h"
-#include "disk/diskLibSizeInt.h"
+#include "extent/garnInt.h"
 #include "extent/seSparseFormatInt.h"
 #include "extent/seSparseInt.h"
-#include "io/fileIO.h"
 
 namespace {
 
@@ -29,48 +25,9 @@ struct NewExtent {
         return regions[region].offset * version->unit;
     }
 
-    DiskLibError CreateObject();
-    DiskLibError Open();
     ObjLibError WriteHeaders() const;
     DiskLibError Fill();
 };
-
-DiskLibError NewExtent::CreateObject() {
-    ObjExtParams* copy = nullptr;
-    DiskLibError error = DiskLib_CopyObjExtParams(param->objParams, &copy);
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    copy->allocType = OBJ_ALLOC_THIN;
-    copy->sparse = 1;
-    const uint64_t grainBytes = grainSize * version->unit;
-    const uint64_t bytes = param->length * DISKLIB_SECTOR_SIZE;
-    ObjCreateParams create = {};
-    create.objectID = UtilSafeStrdup0(param->backingFile != nullptr ? param->backingFile : "");
-    create.extParams = copy;
-    create.size = (bytes + grainBytes - 1) / grainBytes * grainBytes;
-    create.extraSize = PositionOf(SESPARSE_GRAINS);
-    error = DiskLibCreateObj(&create, param->hintFile, false);
-    DiskLib_FreeObjExtParams(&copy);
-    if (!DiskLibOk(error)) {
-        free(create.objectID);
-        return error;
-    }
-    free(param->backingName);
-    param->backingName = create.objectID;
-    return DISKLIB_SUCCESS;
-}
-
-DiskLibError NewExtent::Open() {
-    ObjOpenParams open = {};
-    open.objectID = param->backingName;
-    open.openFlags = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
-    open.lockRetries = diskLibMiscOptions.lockRetries;
-    open.ioManager = "simple";
-    open.basePath = param->basePath;
-    open.objClass = OBJ_CLASS_VDISK;
-    return DiskLib_MakeErrorFromObj(ObjLib_Open(&open, &handle));
-}
 
 ObjLibError NewExtent::WriteHeaders() const {
     SESparseConstHeader header = {};
@@ -155,16 +112,15 @@ DiskLibError seSparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorC
     if (!SESparseLayOut(extent.version, param->length, &extent.grainSize, extent.regions)) {
         return Fail(param, "Failed to calculate the overhead size", DISKLIB_INVAL);
     }
-    DiskLibError error = extent.CreateObject();
+    const uint64_t grain = extent.grainSize * (extent.version->unit / DISKLIB_SECTOR_SIZE);
+    const uint64_t rounded = (param->length + grain - 1) / grain * grain;
+    DiskLibError error =
+        GarnCreateSparseObject(param, rounded, extent.PositionOf(SESPARSE_GRAINS), &extent.handle);
     if (!DiskLibOk(error)) {
         return Fail(param, "DiskLibObjCreate failed", error);
     }
-    const char* reason = "ObjLib_Open failed";
-    error = extent.Open();
-    if (DiskLibOk(error)) {
-        reason = "Failed to write SE sparse header";
-        error = extent.Fill();
-    }
+    const char* reason = "Failed to write SE sparse header";
+    error = extent.Fill();
     if (DiskLibOk(error)) {
         DiskLibProgressRecordUpdate(progress, param->length * DISKLIB_SECTOR_SIZE);
         if (progress != nullptr && progress->cancel) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/util.h"
+#include "object/moveDataInt.h"
 #include "object/objLibInt.h"
 #include "platform/kernel.h"
 #include "platform/log.h"
@@ -78,7 +79,7 @@ constexpr uint32_t entriesPerBlock = 168;
 struct __attribute__((packed)) ObjMoveDataBlock {
     uint64_t source;
     uint64_t destination;
-    uint32_t flag;
+    uint32_t flags;
     uint32_t reserved;
     uint32_t option;
     uint32_t numEntries;
@@ -432,6 +433,13 @@ ObjLibError ObjLib_GetWrappedHandle(ObjHandle wrapping, ObjHandle* inner) {
 ObjLibError ObjLib_MoveData(ObjHandle source, ObjHandle destination,
                             const ObjMoveDataExtent* extents, uint32_t count, uint32_t option,
                             ObjMoveProgress* progress, uint32_t flag, uint64_t maximum) {
+    return ObjLibMoveData(source, destination, extents, count, option, progress, flag != 0 ? 1 : 0,
+                          maximum);
+}
+
+ObjLibError ObjLibMoveData(ObjHandle source, ObjHandle destination,
+                           const ObjMoveDataExtent* extents, uint32_t count, uint32_t option,
+                           ObjMoveProgress* progress, uint32_t flags, uint64_t maximum) {
     ObjMoveDataBlock block = {};
     uint64_t fileHandle = 0;
     ObjLibError error = source != 0 ? GetFileHandle(source, "src", &fileHandle) : OBJLIB_SUCCESS;
@@ -443,7 +451,7 @@ ObjLibError ObjLib_MoveData(ObjHandle source, ObjHandle destination,
     if (Failed(error)) {
         return error;
     }
-    block.flag = flag != 0 ? 1 : 0;
+    block.flags = flags;
     block.option = option;
     const uint64_t budget = Budget(source, destination, maximum);
     uint64_t left = 0;

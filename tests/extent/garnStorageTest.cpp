@@ -45,7 +45,7 @@ protected:
         EXPECT_EQ(ObjLib_Open(&open, &extent.objHandle), OBJLIB_SUCCESS);
         extent.handle = extent.objHandle;
         extent.fileName = name;
-        extent.objParams = Params(name);
+        extent.objParams.reset(Params(name));
         return &extent;
     }
     static ObjExtParams* Params(const std::string& name) {
