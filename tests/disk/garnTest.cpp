@@ -3,6 +3,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "base/bitVector.h"
 #include "io/file.h"
 #include "support/diskFixture.h"
 #include "support/garnVolumes.h"
@@ -116,6 +117,69 @@ TEST_F(GarnTest, TheKernelReadsAndCombinesChains) {
         }
         ASSERT_DISK_OK(DiskLib_Unlink(paths.back().c_str(), nullptr));
         EXPECT_TRUE(std::filesystem::is_empty(volume));
+    }
+}
+
+// No chunk with data may be missing, wherever a query begins.
+TEST_F(GarnTest, AllocationIsKnownOfEachLink) {
+    const std::string base = Make("base", DISKLIB_CREATE_GARN);
+    for (const DiskLibCreateType type :
+         {DISKLIB_CREATE_GARN, DISKLIB_CREATE_GARN_SPARSE, DISKLIB_CREATE_SE_SPARSE}) {
+        SCOPED_TRACE(type);
+        std::string path = base;
+        if (type != DISKLIB_CREATE_GARN) {
+            DiskLibHandle parent = Open(base);
+            path = volume + "/child" + std::to_string(type) + ".qld";
+            DiskLibCreateParam param = {};
+            ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(parent, path.c_str(), &param));
+            param.createType = type;
+            param.cowGran = type == DISKLIB_CREATE_GARN_SPARSE ? 128 : 8;
+            ASSERT_DISK_OK(DiskLib_CreateChild(parent, &param, nullptr, nullptr));
+            ASSERT_DISK_OK(DiskLib_Close(parent));
+        }
+        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        const std::vector<uint8_t> data(DISKLIB_SECTOR_SIZE, static_cast<uint8_t>(type));
+        const uint64_t written[] = {0, 130, 777, capacity - 1};
+        for (const uint64_t sector : written) {
+            ASSERT_DISK_OK(DiskLib_Write(disk, sector, 1, data.data(), nullptr, nullptr));
+        }
+        constexpr uint64_t chunk = 16;
+        for (const uint64_t start : {uint64_t{0}, 3 * chunk, 48 * chunk}) {
+            uint64_t numChunks = (capacity - start + chunk - 1) / chunk;
+            BitVector* chunks = nullptr;
+            ASSERT_DISK_OK(DiskLib_GetAllocatedChunks(disk, 0, 1, chunk, start, 0, nullptr, nullptr,
+                                                      &numChunks, &chunks));
+            for (const uint64_t sector : written) {
+                if (sector >= start) {
+                    EXPECT_TRUE(BitVector_GetBit(chunks, (sector - start) / chunk)) << sector;
+                }
+            }
+            EXPECT_LT(BitVector_NumBitsSet(chunks), numChunks / 2);
+            BitVector_Free(chunks);
+        }
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+}
+
+// A descriptor may come from anywhere; its data lies beside it.
+TEST_F(GarnTest, DescriptorsNameNoFilesOfOthers) {
+    const std::string victim = Make("victim", DISKLIB_CREATE_GARN);
+    const std::string path = Make("disk", DISKLIB_CREATE_GARN);
+    const std::string text = ReadFile(path);
+    const std::string own = "\"disk-flat.qld\"";
+    std::filesystem::create_directory(volume + "/elsewhere");
+    std::filesystem::copy(volume + "/victim-flat.qld", volume + "/elsewhere/data");
+    std::filesystem::copy(volume + "/victim-flat.qld", volume + "/login.PYX");
+    for (const std::string name : {"elsewhere/data", "../datastore/elsewhere/data",
+                                   "/garn/volumes/datastore/elsewhere/data", "login.PYX"}) {
+        std::string changed = text;
+        changed.replace(changed.find(own), own.size(), '"' + name + '"');
+        WriteFile(path, changed);
+        DiskLibHandle disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk),
+                  DISKLIB_INVALIDDEVICE)
+            << name;
     }
 }
 
