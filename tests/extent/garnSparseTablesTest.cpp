@@ -49,6 +49,17 @@ struct Accounted {
     std::atomic<DiskLibError> error = DISKLIB_ASYNC;
 };
 
+// Requests of "Generic" are done by threads.
+struct Runtime {
+    Runtime() {
+        EXPECT_TRUE(HostRuntime_Start());
+        EXPECT_TRUE(AIOGeneric_InitEx(4));
+    }
+    ~Runtime() {
+        HostRuntime_Stop();
+    }
+};
+
 class GarnSparseTablesTest : public DiskTest {
 protected:
     // The interface's Close frees it.
@@ -71,8 +82,7 @@ protected:
 };
 
 TEST_F(GarnSparseTablesTest, TheKernelShrinksSpaceEfficientFiles) {
-    ASSERT_TRUE(HostRuntime_Start());
-    ASSERT_TRUE(AIOGeneric_InitEx(4));
+    const Runtime runtime;
     WriteFile(folder / "file", "data");
     GarnExtent* extent = Make(&seSparseExtentInterface, folder / "file");
     const HypervisorHost host(&kernel);
@@ -107,8 +117,7 @@ TEST_F(GarnSparseTablesTest, TheKernelShrinksSpaceEfficientFiles) {
 
 // A shrink goes on while others wait for their requests, until it is cancelled or the disk closed.
 TEST_F(GarnSparseTablesTest, ARunningShrinkEndsWhenItIsToldTo) {
-    ASSERT_TRUE(HostRuntime_Start());
-    ASSERT_TRUE(AIOGeneric_InitEx(4));
+    const Runtime runtime;
     WriteFile(folder / "file", "data");
     const HypervisorHost host(&kernel);
     for (const bool byClose : {false, true}) {

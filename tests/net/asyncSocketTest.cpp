@@ -522,13 +522,18 @@ TEST_F(PairTest, ACloseEndsEveryWait) {
         AsyncSocket_SetErrorFn(socket, Events::Failed, &events);
         AsyncSocket_Recv(socket, receiver.buffer, 4, Receiver::Take, &receiver);
         AsyncSocket_Send(socket, block.data(), 1000000, nullptr, nullptr);
+        std::atomic<bool> isWaiting = false;
         std::atomic<bool> isOver = false;
         std::thread waiting([&] {
+            isWaiting = true;
             const AsyncSocketError error = wait();
             isOver = true;
             EXPECT_EQ(error, ASYNCSOCKET_CLOSED) << &wait - waits;
         });
-        usleep(20000);
+        while (!isWaiting) {
+            std::this_thread::yield();
+        }
+        usleep(50000);  // until it is in the call
         EXPECT_FALSE(isOver) << &wait - waits;
         AsyncSocket* const closing = socket;
         EXPECT_EQ(AsyncSocket_Close(closing), ASYNCSOCKET_SUCCESS);

@@ -118,6 +118,11 @@ std::string SimulatedKernel::StoredFile(const std::string& uuid) const {
 }
 
 // A lock that somebody else's stands in the way of isn't waited for. It goes with the descriptor.
+std::string SimulatedKernel::FileOf(uint64_t handle) const {
+    const auto file = mFiles.find(handle);
+    return file != mFiles.end() ? file->second : "";
+}
+
 int SimulatedKernel::Open(const char* path, int flags, uint32_t lock, mode_t mode) {
     constexpr uint32_t exclusive = 0x10000000;
     const int descriptor = open(path, flags, mode);
@@ -153,6 +158,9 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
         return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_FOUND;
     }
     const std::lock_guard lock(current->mLock);
+    if (number == 1211 && current->mapDevice) {
+        return current->mapDevice(arguments);
+    }
     if (number == 1212 && current->createDevice) {
         return current->createDevice(reinterpret_cast<const char*>(arguments[0]),
                                      reinterpret_cast<const void*>(arguments[1]));

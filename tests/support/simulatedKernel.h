@@ -33,12 +33,16 @@ public:
     // that the kernel itself doesn't know, with 0 or an errno value.
     std::function<uint32_t(const std::string& driver, const void* request)> createDevice;
     std::function<int(const std::string& path, uint32_t command, void* argument)> deviceIoctl;
+    // Makes a file that maps a device: the path, the device's name, two ids and the mode.
+    std::function<uint32_t(const uint64_t* arguments)> mapDevice;
     // Answers the questions to the sys-info tree (kso/ksoKernelInt.h).
     std::function<uint32_t(uint32_t number, const uint64_t* arguments)> sysInfo;
     uint32_t transferSize = 0;                // of one move of data
     std::map<std::string, uint64_t> objects;  // sizes in the store, by their UUIDs
 
     std::string StoredFile(const std::string& uuid) const;
+    // Of a file that was asked for its handle; empty for other numbers.
+    std::string FileOf(uint64_t handle) const;
 
 private:
     static uint32_t Syscall(uint32_t number, const uint64_t* arguments, int32_t* errorNumber);

@@ -1,0 +1,306 @@
+// Disks on the hypervisor's volumes, with a simulated kernel, compared with a plain copy.
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+#include "base/bitVector.h"
+#include "io/file.h"
+#include "support/diskFixture.h"
+#include "support/garnVolumes.h"
+
+namespace {
+
+constexpr uint64_t capacity = 2000;
+
+class GarnTest : public DiskTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        }
+        kernel = std::make_unique<SimulatedKernel>();
+        volumes = std::make_unique<GarnVolumes>(kernel.get());
+        volume = kernel->AddVolume("datastore", "GARN");
+    }
+
+    std::string Make(const std::string& name, DiskLibCreateType type,
+                     DiskLibAllocateType allocType = DISKLIB_ALLOCATE_ON_DEMAND) {
+        const std::string path = volume + "/" + name + ".qld";
+        DiskLibCreateParam param = Param(type, path, capacity);
+        param.allocType = allocType;
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        return path;
+    }
+
+    std::unique_ptr<SimulatedKernel> kernel;
+    std::unique_ptr<GarnVolumes> volumes;
+    std::string volume;
+};
+
+TEST_F(GarnTest, FlatDisksHoldWhatIsWritten) {
+    for (const DiskLibAllocateType type :
+         {DISKLIB_ALLOCATE_ON_DEMAND, DISKLIB_ALLOCATE_SCRUBBED, DISKLIB_ALLOCATE_EAGER_ZEROED}) {
+        SCOPED_TRACE(type);
+        const std::string path = Make("flat" + std::to_string(type), DISKLIB_CREATE_GARN, type);
+        DiskModel model(capacity, type);
+        DiskLibHandle disk = Open(path);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        model.WriteRandomly(disk, 30);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        disk = Open(path, OPEN_RDONLY | OPEN_LOCK);
+        model.ExpectEqual(disk);
+        DiskLibInfo* info = nullptr;
+        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+        EXPECT_EQ(info->createType, DISKLIB_CREATE_GARN);
+        EXPECT_EQ(DiskLib_FileAllocTypeToAllocType(info->fileAllocType), type);
+        DiskLib_FreeInfo(info);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        EXPECT_EQ(volumes->NumNodes(), 0);
+    }
+}
+
+// Each link of the chain gets some of the data, and only the uppermost one.
+TEST_F(GarnTest, TheKernelReadsAndCombinesChains) {
+    for (const DiskLibCreateType type : {DISKLIB_CREATE_GARN_SPARSE, DISKLIB_CREATE_SE_SPARSE}) {
+        SCOPED_TRACE(type);
+        const std::string number = std::to_string(type) + "-";
+        std::vector<std::string> paths = {Make("base" + number, DISKLIB_CREATE_GARN)};
+        DiskModel model(capacity, type);
+        for (int i = 0; i < 4; i++) {
+            DiskLibHandle disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT);
+            ASSERT_NE(disk, nullptr);
+            model.WriteRandomly(disk, 10);
+            model.ExpectEqual(disk);
+            if (i < 3) {
+                const std::string child = volume + "/child" + number + std::to_string(i) + ".qld";
+                DiskLibCreateParam param = {};
+                ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+                param.createType = type;
+                param.cowGran = type == DISKLIB_CREATE_GARN_SPARSE ? 128 : 8;
+                ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+                paths.push_back(child);
+            }
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            EXPECT_EQ(volumes->NumNodes(), 0);
+        }
+        DiskLibHandle disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        DiskLibInfo* info = nullptr;
+        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+        EXPECT_EQ(info->topCreateType, type);
+        EXPECT_EQ(info->numLinks, 4);
+        DiskLib_FreeInfo(info);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        if (type == DISKLIB_CREATE_GARN_SPARSE) {  // which other hosts can read, too
+            volumes->Settle();
+            Kernel_SetHost(KernelHost::Linux);
+            disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT | OPEN_RDONLY);
+            ASSERT_NE(disk, nullptr);
+            model.ExpectEqual(disk);
+            EXPECT_DISK_OK(DiskLib_Close(disk));
+            Kernel_SetHost(KernelHost::Hypervisor);
+        }
+        while (paths.size() > 1) {
+            disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT | OPEN_LOCKFORNS);
+            ASSERT_NE(disk, nullptr);
+            ASSERT_DISK_OK(DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr));
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            ASSERT_DISK_OK(DiskLib_Unlink(paths.back().c_str(), nullptr));
+            paths.pop_back();
+            disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT);
+            ASSERT_NE(disk, nullptr);
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+        }
+        ASSERT_DISK_OK(DiskLib_Unlink(paths.back().c_str(), nullptr));
+        EXPECT_TRUE(std::filesystem::is_empty(volume));
+    }
+}
+
+// No chunk with data may be missing, wherever a query begins.
+TEST_F(GarnTest, AllocationIsKnownOfEachLink) {
+    const std::string base = Make("base", DISKLIB_CREATE_GARN);
+    for (const DiskLibCreateType type :
+         {DISKLIB_CREATE_GARN, DISKLIB_CREATE_GARN_SPARSE, DISKLIB_CREATE_SE_SPARSE}) {
+        SCOPED_TRACE(type);
+        std::string path = base;
+        if (type != DISKLIB_CREATE_GARN) {
+            DiskLibHandle parent = Open(base);
+            path = volume + "/child" + std::to_string(type) + ".qld";
+            DiskLibCreateParam param = {};
+            ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(parent, path.c_str(), &param));
+            param.createType = type;
+            param.cowGran = type == DISKLIB_CREATE_GARN_SPARSE ? 128 : 8;
+            ASSERT_DISK_OK(DiskLib_CreateChild(parent, &param, nullptr, nullptr));
+            ASSERT_DISK_OK(DiskLib_Close(parent));
+        }
+        DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        const std::vector<uint8_t> data(DISKLIB_SECTOR_SIZE, static_cast<uint8_t>(type));
+        const uint64_t written[] = {0, 130, 777, capacity - 1};
+        for (const uint64_t sector : written) {
+            ASSERT_DISK_OK(DiskLib_Write(disk, sector, 1, data.data(), nullptr, nullptr));
+        }
+        constexpr uint64_t chunk = 16;
+        for (const uint64_t start : {uint64_t{0}, 3 * chunk, 48 * chunk}) {
+            uint64_t numChunks = (capacity - start + chunk - 1) / chunk;
+            BitVector* chunks = nullptr;
+            ASSERT_DISK_OK(DiskLib_GetAllocatedChunks(disk, 0, 1, chunk, start, 0, nullptr, nullptr,
+                                                      &numChunks, &chunks));
+            for (const uint64_t sector : written) {
+                if (sector >= start) {
+                    EXPECT_TRUE(BitVector_GetBit(chunks, (sector - start) / chunk)) << sector;
+                }
+            }
+            EXPECT_LT(BitVector_NumBitsSet(chunks), numChunks / 2);
+            BitVector_Free(chunks);
+        }
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+}
+
+// A descriptor may come from anywhere; its data lies beside it.
+TEST_F(GarnTest, DescriptorsNameNoFilesOfOthers) {
+    const std::string victim = Make("victim", DISKLIB_CREATE_GARN);
+    const std::string path = Make("disk", DISKLIB_CREATE_GARN);
+    const std::string text = ReadFile(path);
+    const std::string own = "\"disk-flat.qld\"";
+    std::filesystem::create_directory(volume + "/elsewhere");
+    std::filesystem::copy(volume + "/victim-flat.qld", volume + "/elsewhere/data");
+    std::filesystem::copy(volume + "/victim-flat.qld", volume + "/login.PYX");
+    for (const std::string name : {"elsewhere/data", "../datastore/elsewhere/data",
+                                   "/garn/volumes/datastore/elsewhere/data", "login.PYX"}) {
+        std::string changed = text;
+        changed.replace(changed.find(own), own.size(), '"' + name + '"');
+        WriteFile(path, changed);
+        DiskLibHandle disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk),
+                  DISKLIB_INVALIDDEVICE)
+            << name;
+    }
+}
+
+// Whatever the kernel refuses, the disk is as it was, and nothing is left in the kernel.
+TEST_F(GarnTest, RefusalsLeaveNothingBehind) {
+    const std::string base = Make("base", DISKLIB_CREATE_GARN);
+    DiskLibHandle disk = Open(base);
+    const std::string child = volume + "/child.qld";
+    DiskLibCreateParam param = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+    ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+    DiskModel model(capacity, 1);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(child, OPEN_LOCK | OPEN_PARENT);
+    model.WriteRandomly(disk, 10);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    for (int refused = 0;; refused++) {
+        int count = 0;
+        volumes->interfere = [&](uint32_t) { return count++ == refused ? EIO : 0; };
+        disk = nullptr;
+        const DiskLibError error = DiskLib_Open(
+            child.c_str(), OPEN_LOCK | OPEN_PARENT | OPEN_NO_LOCK_RETRY, nullptr, &disk);
+        volumes->interfere = nullptr;
+        if (DiskLibOk(error)) {
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+        }
+        EXPECT_EQ(volumes->NumNodes(), 0) << refused;
+        if (count <= refused) {
+            EXPECT_GT(refused, 3);
+            break;
+        }
+    }
+}
+
+// Copies go through the kernel, and come out the same.
+TEST_F(GarnTest, DisksAreClonedGrownAndConverted) {
+    const std::string path = Make("source", DISKLIB_CREATE_GARN);
+    DiskModel model(capacity, 2);
+    DiskLibHandle disk = Open(path);
+    model.WriteRandomly(disk, 20);
+    const std::string copy = volume + "/copy.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, copy, capacity);
+    param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+    ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    ASSERT_DISK_OK(DiskLib_Grow(copy.c_str(), nullptr, capacity + 3000, false, nullptr, nullptr));
+    model.data.resize((capacity + 3000) * DISKLIB_SECTOR_SIZE);
+    disk = Open(copy);
+    ASSERT_NE(disk, nullptr);
+    ASSERT_DISK_OK(
+        DiskLib_ConvertAllocationType(disk, DISKLIB_ALLOCATE_EAGER_ZEROED, nullptr, nullptr));
+    model.ExpectEqual(disk);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(volumes->fileTypes[volume + "/copy-flat.qld"], 4);
+}
+
+TEST_F(GarnTest, AMappedDeviceIsTheDisk) {
+    const std::string device = volumes->AddDisk("naa.1", capacity * DISKLIB_SECTOR_SIZE);
+    const std::string path = volume + "/raw.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN_RDM, path, capacity);
+    param.devicePath = device.c_str();
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskModel model(capacity, 3);
+    DiskLibHandle disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 10);
+    DiskLibInfo* info = nullptr;
+    ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+    EXPECT_STREQ(info->devicePath, "naa.1");
+    EXPECT_EQ(info->rawDeviceInfo[77], 'i');
+    DiskLib_FreeInfo(info);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(ReadFile(device), std::string(model.data.begin(), model.data.end()));
+
+    const std::string elsewhere = folder / "disk";
+    WriteFile(elsewhere, "x");
+    const std::string other = volume + "/other.qld";
+    param = Param(DISKLIB_CREATE_GARN_RDM, other, capacity);
+    param.devicePath = elsewhere.c_str();
+    EXPECT_FALSE(DiskLibOk(DiskLib_Create(&param, nullptr, nullptr)));
+    EXPECT_FALSE(std::filesystem::exists(other));
+}
+
+// --- Old disks, which have no descriptor
+
+std::string LegacyDisk(uint64_t sectors, uint32_t contentID) {
+    std::string file((sectors + 1) * DISKLIB_SECTOR_SIZE, '\0');
+    char* tail = &file[sectors * DISKLIB_SECTOR_SIZE];
+    const uint32_t magic = 0x83563204;
+    const uint32_t hardwareVersion = 3;
+    const uint64_t size = 1;  // wrong, and never used to write somewhere
+    memcpy(tail, &magic, sizeof magic);
+    strcpy(tail + 4, "This is a Zandor Qlx Server disk image.");
+    memcpy(tail + 44, &size, sizeof size);
+    memcpy(tail + 52, &contentID, sizeof contentID);
+    memcpy(tail + 64, &hardwareVersion, sizeof hardwareVersion);
+    return file;
+}
+
+TEST_F(DiskTest, OldDisksKeepTheirContentIdBehindTheirData) {
+    const std::string path = folder / "old.qld";
+    WriteFile(path, LegacyDisk(capacity, 0x1234));
+    DiskLibHandle disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    DiskLibInfo* info = nullptr;
+    ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+    EXPECT_EQ(info->CID, 0x1234);
+    EXPECT_EQ(info->capacity, capacity);
+    EXPECT_EQ(info->createType, DISKLIB_CREATE_GARN_LEGACY);
+    DiskLib_FreeInfo(info);
+    DiskModel model(capacity, 4);
+    model.WriteRandomly(disk, 20);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(path, OPEN_LOCK | OPEN_RDONLY);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+    EXPECT_NE(info->CID, 0x1234);  // it was written to
+    DiskLib_FreeInfo(info);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+}
+
+}  // namespace
