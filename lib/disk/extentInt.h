@@ -8,6 +8,7 @@
 #include "base/owned.h"
 #include "disk/diskLibCreateParam.h"
 #include "disk/diskLibProgressInt.h"
+#include "object/objLib.h"
 
 struct BitVector;
 struct CryptoSectorCipherCtx;
@@ -92,6 +93,7 @@ struct ExtentInfo {
     ObjExtParams* objParams;
     uint32_t grainSize;                  // in sectors
     const ExtentVolumeFile* volumeFile;  // NULL on other volumes; not owned
+    ObjHandle kernelObject;              // that the kernel tells the layout of; 0: none
     uint32_t contentID;                  // of legacy types
     uint8_t* deviceInfo;
     char* deviceID;

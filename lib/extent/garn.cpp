@@ -4,6 +4,7 @@
 
 #include "base/bitVector.h"
 #include "base/ddb.h"
+#include "base/hostType.h"
 #include "base/iov.h"
 #include "base/owned.h"
 #include "base/util.h"
@@ -204,6 +205,7 @@ DiskLibError GarnExtentCommonGetInfo(Extent* base, ExtentInfo** result) {
     info->objParams = objParams;
     info->grainSize = extent->grainSize;
     info->volumeFile = &extent->volume;
+    info->kernelObject = HostType_OSIsMlb() ? extent->handle : 0;
     info->hasAllocation = extent->allocType != DISKLIB_FILE_ALLOCATION_UNKNOWN;
     info->allocType = extent->allocType;
     *result = info;

@@ -10,6 +10,7 @@
 #include "extent/garnInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
+#include "object/physicalLayoutInt.h"
 
 namespace {
 
@@ -26,17 +27,6 @@ constexpr uint32_t lengthZeroes = 0x2000;
 
 // What a file has; the values of IOCTLCMD_GARN_SET_FILE_TYPE.
 enum FileType : uint32_t { FILE_THIN = 1, FILE_ZEROED_THICK = 2, FILE_EAGER_ZEROED = 4 };
-
-struct __attribute__((packed)) LayoutRequest {
-    uint64_t offset;
-    uint8_t numWanted;
-    uint32_t numReturned;  // answer
-    uint8_t reserved[172];
-    uint64_t length;  // answer, of the piece that begins at the offset
-    uint8_t isHole;   // answer
-};
-static_assert(offsetof(LayoutRequest, length) == 185);
-static_assert(sizeof(LayoutRequest) == 194);
 
 struct __attribute__((packed)) UniqueBlocksRequest {
     uint64_t otherFile;
@@ -93,7 +83,9 @@ DiskLibError WalkLayout(const GarnExtent* extent, uint64_t chunkSize, uint64_t s
                         uint64_t count, DiskLibProgressRecord* progress, BitVector* chunks) {
     const uint64_t end = start + count;
     for (uint64_t position = start; position < end;) {
-        LayoutRequest request = {.offset = position * DISKLIB_SECTOR_SIZE, .numWanted = 1};
+        PhysicalLayoutRequest request = {};
+        request.offset = position * DISKLIB_SECTOR_SIZE;
+        request.mode = 1;
         const ObjLibError error =
             GarnIoctl(extent->handle, IOCTLCMD_GARN_GET_PHYS_LAYOUT_EXT, &request);
         const uint64_t length = error == OBJLIB_SUCCESS ? request.length / DISKLIB_SECTOR_SIZE : 0;
@@ -106,7 +98,7 @@ DiskLibError WalkLayout(const GarnExtent* extent, uint64_t chunkSize, uint64_t s
             return DISKLIB_SUCCESS;
         }
         const uint64_t piece = std::min(length, end - position);
-        if (request.numReturned > 0 && request.isHole == 0) {
+        if (request.place != 0 && request.isHole == 0) {
             GarnMarkChunks(chunkSize, start, count, position, piece, chunks);
         }
         position += piece;

@@ -11,6 +11,7 @@
 #include "base/owned.h"
 #include "base/str.h"
 #include "base/util.h"
+#include "base/volumeUuid.h"
 #include "io/file.h"
 #include "io/fileInt.h"
 #include "io/fileVolumeInt.h"
@@ -85,12 +86,7 @@ struct [[gnu::packed]] LockInfoRequest {
     char text[888];
 };
 
-struct [[gnu::packed]] LockHolder {
-    uint32_t first;
-    uint32_t second;
-    uint16_t third;
-    uint8_t rest[6];
-};
+using LockHolder = uint8_t[volumeUuidSize];
 
 struct [[gnu::packed]] DumpRequest {
     char name[fileNameSize];
@@ -110,10 +106,9 @@ static_assert(offsetof(DumpRequest, size) == 133 && offsetof(DumpRequest, lockMo
               offsetof(DumpRequest, firstHolder) == 221 && sizeof(DumpRequest) == 8192);
 
 char* HolderText(const LockHolder& holder) {
-    const uint8_t* rest = holder.rest;
-    return Str_SafeAsprintf(nullptr, "%08x-%08x-%04hx-%02hhx%02hhx%02hhx%02hhx%02hhx%02hhx",
-                            holder.first, holder.second, holder.third, rest[0], rest[1], rest[2],
-                            rest[3], rest[4], rest[5]);
+    char text[volumeUuidTextSize];
+    VolumeUuidToText(holder, text);
+    return UtilSafeStrdup0(text);
 }
 
 // The holder of the lock on disk; FALSE when the kernel's answer makes no sense.

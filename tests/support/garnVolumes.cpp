@@ -474,7 +474,7 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
             const off_t data = lseek(file.descriptor(), offset, SEEK_DATA);
             const bool isHole = data != offset;
             const off_t end = isHole ? data : lseek(file.descriptor(), offset, SEEK_HOLE);
-            At<uint32_t>(argument, 9)->value = 1;
+            At<uint32_t>(argument, 9)->value = 2;  // the volume itself
             At<uint64_t>(argument, 185)->value =
                 static_cast<uint64_t>((end < 0 ? size : end) - offset);
             At<uint8_t>(argument, 193)->value = isHole;
