@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "base/owned.h"
-#include "disk/diskLibInfoInt.h"
 #include "hrb/diskInspectionInt.h"
+#include "platform/log.h"
 
 namespace HrbLib {
 
@@ -37,7 +37,7 @@ ECode ParentOf(const std::string& path, const DiskLibInfo& info,
 }  // namespace
 
 ECode DiskFailure(DiskLibError error, const char* function, const std::string& path) {
-    const DiskLibError code = error & 0xFF;
+    const DiskLibError code = DiskLibErrorCode(error);
     const ECode result = code == DISKLIB_FILENOTFOUND ? ECode::NotFound
                          : code == DISKLIB_OPENPARENT ? ECode::ParentUnavailable
                                                       : ECode::Disk;
@@ -46,51 +46,121 @@ ECode DiskFailure(DiskLibError error, const char* function, const std::string& p
     return result;
 }
 
-ECode ReadDiskUuid(DiskLibHandle disk, std::shared_ptr<DiskUuid>& uuid, bool& isVoid) {
-    uuid.reset();
-    isVoid = false;
-    char* text = nullptr;
-    const DiskLibError error = DiskLib_DBGet(disk, uuidKey, &text);
-    const Owned<char> owned(text);
-    if (error != DISKLIB_SUCCESS) {
-        return DiskFailure(error, "DiskLib_DBGet", uuidKey);
+ECode OpenDisk(const std::string& path, DiskLibOpenFlags flags, OwnedDisk& disk,
+               OwnedDiskLibInfo* info) {
+    disk.reset();
+    DiskLibHandle handle = nullptr;
+    DiskLibInfo* record = nullptr;
+    const DiskLibError error =
+        info != nullptr ? DiskLib_OpenWithInfo(path.c_str(), flags, nullptr, &handle, &record)
+                        : DiskLib_Open(path.c_str(), flags, nullptr, &handle);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, info != nullptr ? "DiskLib_OpenWithInfo" : "DiskLib_Open", path);
     }
-    isVoid = text != nullptr && DiskUuid::IsVoid(text);
-    return text == nullptr || isVoid ? ECode::Success : DiskUuid::FromString(text, uuid);
+    disk.reset(handle);
+    if (info != nullptr) {
+        info->reset(record);
+    }
+    return ECode::Success;
 }
 
-ECode ReadDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
-                    std::shared_ptr<DiskUuid>& uuid) {
-    links.clear();
+ECode ReadDiskKey(DiskLibHandle disk, const char* key, std::string& value, bool& found) {
+    char* text = nullptr;
+    const DiskLibError error = DiskLib_DBGet(disk, key, &text);
+    const Owned<char> owned(text);
+    found = text != nullptr;
+    value = found ? text : "";
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_DBGet", key);
+}
+
+ECode ReadDiskUuid(DiskLibHandle disk, std::shared_ptr<DiskUuid>& uuid, bool& isVoid) {
     uuid.reset();
-    bool hasIdentity = false;
-    for (std::shared_ptr<DiskPath> link = path; link != nullptr;) {
-        if (std::ranges::find(links, link->Value()) != links.end()) {
+    std::string text;
+    bool found = false;
+    const ECode result = ReadDiskKey(disk, uuidKey, text, found);
+    isVoid = found && DiskUuid::IsVoid(text.c_str());
+    return result != ECode::Success || !found || isVoid ? result
+                                                        : DiskUuid::FromString(text.c_str(), uuid);
+}
+
+ECode WriteDiskKeys(const std::string& link, const DiskKeys& keys) {
+    OwnedDisk disk;
+    const ECode result = OpenDisk(link, OPEN_INFO_ONLY, disk);
+    if (result != ECode::Success) {
+        return result;
+    }
+    std::vector<DiskLibDBEntry> entries;
+    for (const auto& [key, value] : keys) {
+        Log("HRBLIB-DiskImpl:HRB ddb entries Key: %s Value: %s on Path: %s\n", key.c_str(),
+            value.c_str(), link.c_str());
+        entries.push_back({key.c_str(), value.c_str()});
+    }
+    const DiskLibError error =
+        DiskLib_DBEntriesSet(disk.get(), entries.data(), static_cast<uint32_t>(entries.size()));
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_DBEntriesSet", link);
+}
+
+ECode DiskLink::Open(const std::shared_ptr<DiskPath>& descriptor) {
+    path = descriptor;
+    const ECode result = OpenDisk(path->Value(), OPEN_INFO_ONLY, disk, &info);
+    return result == ECode::Success ? ParentOf(path->Value(), *info, parent) : result;
+}
+
+ECode DiskLink::RemoveKeys(const std::string& prefix) const {
+    const Owned<char*> all(DiskLib_DBEnum(disk.get()));
+    std::vector<Owned<char>> owned;
+    std::vector<const char*> keys;
+    for (char** key = all.get(); key != nullptr && *key != nullptr; key++) {
+        owned.emplace_back(*key);
+        if (std::string_view(*key).starts_with(prefix)) {
+            keys.push_back(*key);
+        }
+    }
+    if (keys.empty()) {
+        return ECode::Success;
+    }
+    const DiskLibError error =
+        DiskLib_DBEntriesRemove(disk.get(), keys.data(), static_cast<uint32_t>(keys.size()));
+    return DiskLibOk(error) ? ECode::Success
+                            : DiskFailure(error, "DiskLib_DBEntriesRemove", path->Value());
+}
+
+ECode WalkDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
+                    const std::function<ECode(const DiskLink&)>& visit) {
+    links.clear();
+    for (std::shared_ptr<DiskPath> next = path; next != nullptr;) {
+        if (std::ranges::find(links, next->Value()) != links.end()) {
             tse::SetError(ECode::Disk, "The links of the disk form a ring");
             tse::gErr->message << ": path = " << path->Value();
             return ECode::Disk;
         }
-        links.push_back(link->Value());
-        DiskLibHandle handle = nullptr;
-        DiskLibInfo* info = nullptr;
-        const DiskLibError error =
-            DiskLib_OpenWithInfo(link->CValue(), OPEN_INFO_ONLY, nullptr, &handle, &info);
-        if (error != DISKLIB_SUCCESS) {
-            return DiskFailure(error, "DiskLib_OpenWithInfo", link->Value());
-        }
-        const OwnedDisk disk(handle);
-        const OwnedDiskLibInfo ownedInfo(info);
-        ECode result = ParentOf(links.back(), *info, link);
-        if (result == ECode::Success && !hasIdentity) {
-            bool isVoid = false;
-            result = ReadDiskUuid(handle, uuid, isVoid);
-            hasIdentity = uuid != nullptr || isVoid;
+        links.push_back(next->Value());
+        DiskLink link;
+        ECode result = link.Open(next);
+        if (result == ECode::Success) {
+            result = visit(link);
         }
         if (result != ECode::Success) {
             return result;
         }
+        next = link.parent;
     }
     return ECode::Success;
+}
+
+ECode ReadDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
+                    std::shared_ptr<DiskUuid>& uuid) {
+    uuid.reset();
+    bool hasIdentity = false;
+    return WalkDiskChain(path, links, [&](const DiskLink& link) {
+        if (hasIdentity) {
+            return ECode::Success;
+        }
+        bool isVoid = false;
+        const ECode result = ReadDiskUuid(link.disk.get(), uuid, isVoid);
+        hasIdentity = uuid != nullptr || isVoid;
+        return result;
+    });
 }
 
 }  // namespace HrbLib

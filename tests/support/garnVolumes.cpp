@@ -325,6 +325,7 @@ uint32_t GarnVolumes::CreateNode(const std::string& driver, const void* request)
                            piece * data.size());
         }
     }
+    node.settled = std::make_shared<std::string>(ReadFile(node.contents));
     mNodes[node.path] = node;
     return MLB_OK;
 }
@@ -333,18 +334,18 @@ void GarnVolumes::WriteBack(const Node& node) {
     if (node.readOnly || !fs::exists(node.links.back())) {
         return;
     }
-    const auto links = OpenLinks(node);
-    DeltaFile* top = links.back().get();
-    const File contents(node.contents);
-    std::string now(top->grainSize * sectorSize, '\0');
-    std::string before = now;
+    const std::unique_ptr<DeltaFile> top =
+        DeltaFile::Open(node.links.back(), node.capacity / sectorSize);
+    const std::string now = ReadFile(node.contents);
+    const size_t grainSize = top->grainSize * sectorSize;
     for (uint64_t grain = 0; grain < top->numGrains; grain++) {
-        contents.Read(now.data(), now.size(), grain * now.size());
-        Merge(links, grain, top->grainSize, before.data());
-        if (now != before) {
-            top->Write(grain, now.data());
+        std::string data = now.substr(std::min(now.size(), grain * grainSize), grainSize);
+        if (data != node.settled->substr(std::min(now.size(), grain * grainSize), grainSize)) {
+            data.resize(grainSize);
+            top->Write(grain, data.data());
         }
     }
+    *node.settled = now;
 }
 
 void GarnVolumes::Settle() {

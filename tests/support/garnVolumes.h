@@ -44,8 +44,9 @@ public:
 private:
     struct Node {
         std::string path;
-        std::string contents;            // a second name, which stays
-        std::vector<std::string> links;  // the base first
+        std::string contents;                  // a second name, which stays
+        std::shared_ptr<std::string> settled;  // of the contents, what the links have
+        std::vector<std::string> links;        // the base first
         uint64_t capacity;
         bool readOnly;
     };

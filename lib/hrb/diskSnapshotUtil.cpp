@@ -1,0 +1,124 @@
+// Snapshots of disks that the catalog knows.
+#include "base/hostType.h"
+#include "catalog/catalog.h"
+#include "hrb/diskUtilInt.h"
+#include "system/featureState.h"
+
+namespace HrbLib {
+
+namespace {
+
+std::map<std::string, std::string> InformationOf(const SnapshotUuid& snapshot,
+                                                 const std::string& description) {
+    int64_t now = 0;
+    Hostinfo_GetTimeOfDay(&now);
+    return {{DiskSnapshot::HRB_SNAPID, snapshot.AsString()},
+            {DiskSnapshot::HRB_SNAPCREATETIME, std::to_string(now)},
+            {DiskSnapshot::HRB_SNAPDESCRIPTION, description}};
+}
+
+// A running point that isn't noted doesn't keep the disk from being used.
+void StampRunningPoint(const std::shared_ptr<DiskPath>& disk) {
+    if (FeatureState_IsOn(FEATURE_CATALOG_RECONCILE) &&
+        Util::StampRunningPointOnDiskPath(disk) != ECode::Success) {
+        Warning("HRBLIB-Util:Unable to stamp the running-pt on the BaseDisk of the Disk Chain\n");
+        tse::IgnoreError();
+    }
+}
+
+bool IsRecorded(const std::shared_ptr<DatastorePath>& datastore,
+                const std::shared_ptr<DiskUuid>& uuid, const std::shared_ptr<DiskPath>& disk) {
+    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
+    std::shared_ptr<StorageData> record;
+    std::shared_ptr<DiskPath> recorded;
+    const bool known = gCatalog->Get(datastore, uuid, record) == ECode::Success &&
+                       record->DiskPath(recorded) == ECode::Success;
+    tse::IgnoreError();
+    tse::gErr = std::move(pending);
+    return known && recorded->Value() == disk->Value();
+}
+
+}  // namespace
+
+ECode Util::GetDiskSnapshotPath(const std::shared_ptr<DiskPath>& disk,
+                                const std::shared_ptr<SnapshotUuid>& snapshot,
+                                std::shared_ptr<DiskPath>& path) {
+    if (snapshot == nullptr) {
+        return ECode::Success;
+    }
+    std::vector<std::shared_ptr<DiskSnapshot>> snapshots;
+    const ECode result =
+        DiskSnapshotProviderFactory::GetProvider()->GetSnapshotInfo(disk, snapshots);
+    if (result != ECode::Success) {
+        return result;
+    }
+    for (const auto& known : snapshots) {
+        if (known->id != nullptr && known->id->AsString() == snapshot->AsString()) {
+            return DiskPath::Create(known->path, path);
+        }
+    }
+    return Refuse("snapshot not found");
+}
+
+ECode Util::CreateDiskSnapshot(const std::shared_ptr<DiskUuid>& uuid,
+                               const std::shared_ptr<DatastorePath>& datastore,
+                               const std::shared_ptr<DiskPath>& disk,
+                               const std::string& description,
+                               std::shared_ptr<SnapshotUuid>& snapshot, uint64_t& pts) {
+    std::shared_ptr<SnapshotUuid> made;
+    std::shared_ptr<DiskPath> child;
+    ECode result = SnapshotUuid::GenerateRandom(made);
+    if (result == ECode::Success) {
+        result = DiskSnapshotProviderFactory::GetProvider()->CreateSnapshot(
+            disk, made, InformationOf(*made, description), child);
+    }
+    if (result != ECode::Success) {
+        return result;
+    }
+    StampRunningPoint(child);
+    Log("Updating diskpath to point to newly created child path. uuid = %s, oldPath = %s, "
+        "newPath = %s\n",
+        uuid->AsString().c_str(), disk->CValue(), child->CValue());
+    result = gCatalog->UpdatePath(datastore, uuid, child, pts);
+    if (result != ECode::Success && !IsRecorded(datastore, uuid, child)) {
+        RemoveSnapshot(disk, child);  // else the disk's next write would cut it off
+        return result;
+    }
+    if (result != ECode::Success) {
+        tse::IgnoreError();
+    }
+    snapshot = made;
+    return ECode::Success;
+}
+
+ECode Util::StampDiskSnapshotInfo(const std::shared_ptr<DiskPath>& disk,
+                                  const std::string& description,
+                                  std::shared_ptr<SnapshotUuid>& snapshot) {
+    std::shared_ptr<SnapshotUuid> stamped = snapshot;
+    ECode result = stamped == nullptr ? SnapshotUuid::GenerateRandom(stamped) : ECode::Success;
+    if (result == ECode::Success) {
+        result = DiskSnapshotProviderFactory::GetProvider()->StampDiskSnapshotInfo(
+            disk, InformationOf(*stamped, description));
+    }
+    if (result == ECode::Success) {
+        snapshot = stamped;
+    }
+    return result;
+}
+
+ECode Util::DeleteDiskSnapshot(const std::shared_ptr<DiskUuid>& uuid,
+                               const std::shared_ptr<DatastorePath>& datastore,
+                               const std::shared_ptr<DiskPath>& disk,
+                               const std::shared_ptr<SnapshotUuid>& snapshot, uint64_t& pts) {
+    const auto record = [&](const std::shared_ptr<DiskPath>& runningPoint) {
+        StampRunningPoint(runningPoint);
+        Log("Updating diskpath to point to correct running point. uuid = %s, oldPath = %s, "
+            "newPath = %s\n",
+            uuid->AsString().c_str(), disk->CValue(), runningPoint->CValue());
+        return gCatalog->PatchPath(datastore, uuid, runningPoint, pts);
+    };
+    return DiskSnapshotProviderFactory::GetProvider()->DeleteSnapshot(disk, snapshot->AsString(),
+                                                                      record);
+}
+
+}  // namespace HrbLib

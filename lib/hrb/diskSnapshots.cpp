@@ -1,0 +1,463 @@
+#include "hrb/diskSnapshots.h"
+
+#include <algorithm>
+
+#include "base/owned.h"
+#include "base/strUtil.h"
+#include "companion/diskLibBlockTrack.h"
+#include "disk/descriptorInt.h"
+#include "hrb/diskUtilInt.h"
+#include "object/objLib.h"
+
+#define SNAPSHOT_LOG(format, ...) \
+    Log("HRBLIB-DiskLibSnapshotProvider: " format "\n" __VA_OPT__(, ) __VA_ARGS__)
+
+namespace HrbLib {
+
+namespace {
+
+constexpr char idKey[] = "hrb.snap.Id";
+constexpr char createTimeKey[] = "hrb.snap.CreateTime";
+constexpr char descriptionKey[] = "hrb.snap.Desc";
+constexpr char keyPrefix[] = "hrb.snap.";
+
+using Snapshots = std::vector<std::shared_ptr<DiskSnapshot>>;
+
+// The keys of a disk that hold this information; what isn't known is left out.
+ECode ToDiskKeys(const std::map<std::string, std::string>& information, DiskKeys& keys) {
+    const std::map<std::string, std::string> names = {
+        {DiskSnapshot::HRB_SNAPID, idKey},
+        {DiskSnapshot::HRB_SNAPCREATETIME, createTimeKey},
+        {DiskSnapshot::HRB_SNAPDESCRIPTION, descriptionKey}};
+    for (const auto& [name, value] : information) {
+        const auto key = names.find(name);
+        if (key == names.end()) {
+            continue;
+        }
+        std::string text = value;
+        std::ranges::replace(text, '\n', ' ');
+        std::ranges::replace(text, '\r', ' ');
+        if (!DescriptorIsEntryStorable(key->second.c_str(), text.c_str())) {
+            return Refuse("The text can't be kept with a disk", "key", name);
+        }
+        keys[key->second] = text;
+    }
+    return ECode::Success;
+}
+
+DiskKeys KeysOf(const DiskSnapshot& snapshot) {
+    return {{idKey, snapshot.id->AsString()},
+            {createTimeKey, snapshot.createTimeText},
+            {descriptionKey, snapshot.description}};
+}
+
+ECode RemoveHRBSnapshotDDBEntries(const std::shared_ptr<DiskPath>& path) {
+    DiskLink link;
+    const ECode result = link.Open(path);
+    return result == ECode::Success ? link.RemoveKeys(keyPrefix) : result;
+}
+
+ECode Unlink(const std::string& path) {
+    const DiskLibError error = DiskLib_Unlink(path.c_str(), nullptr);
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Unlink", path);
+}
+
+ECode ReadUniqueId(const DiskLink& link, std::string& uniqueId) {
+    ObjType type = OBJ_TYPE_FILE;
+    ObjLibError error = ObjLib_PathToType(link.path->CValue(), &type);
+    if (error != OBJLIB_SUCCESS) {
+        return ObjectFailure(error, "ObjLib_PathToType");
+    }
+    return type == OBJ_TYPE_FILE ? ECode::Success : ReadObjectId(link.disk.get(), uniqueId);
+}
+
+// Of one link; `latest` is the last snapshot above it, and becomes this one if it is one.
+ECode ReadSnapshot(const DiskLink& link, DiskSnapshot& snapshot,
+                   std::shared_ptr<DiskSnapshot>& latest, bool& isSnapshot) {
+    snapshot.path = link.path->Value();
+    std::string id;
+    ECode result = ReadDiskKey(link.disk.get(), idKey, id, isSnapshot);
+    if (result == ECode::Success && isSnapshot) {
+        bool found = false;
+        result = SnapshotUuid::FromString(id.c_str(), snapshot.id);
+        if (result == ECode::Success) {
+            result = ReadDiskKey(link.disk.get(), createTimeKey, snapshot.createTimeText, found);
+        }
+        if (result == ECode::Success && !snapshot.createTimeText.empty() &&
+            !StrUtil_StrToInt64(&snapshot.createTime, snapshot.createTimeText.c_str())) {
+            return Refuse("Create time is invalid.", "path", snapshot.path);
+        }
+        if (result == ECode::Success) {
+            result = ReadDiskKey(link.disk.get(), descriptionKey, snapshot.description, found);
+        }
+        if (latest != nullptr) {
+            latest->parentId = snapshot.id;
+        }
+    }
+    if (result == ECode::Success) {
+        result = ReadUniqueId(link, snapshot.uniqueId);
+    }
+    if (result == ECode::Success && DiskLib_BlockTrackIsActive(link.disk.get())) {
+        BlockTrackEpoch epoch = {};
+        const DiskLibError error = DiskLib_BlockTrackGetEpoch(link.disk.get(), &epoch);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_BlockTrackGetEpoch", snapshot.path);
+        }
+        snapshot.changeEpoch = std::string(epoch.uuid) + "/" + std::to_string(epoch.epoch);
+    }
+    return result;
+}
+
+// A disk as its links, with one of its snapshots.
+struct Chain {
+    std::shared_ptr<DiskPath> disk;
+    Snapshots below;   // the running point
+    size_t index = 0;  // of the snapshot
+
+    ECode Find(const IDiskSnapshotProvider& provider, const std::string& id, ECode missing) {
+        const ECode result = provider.GetSnapshotInfo(disk, below);
+        if (result != ECode::Success) {
+            return result;
+        }
+        const auto found = std::ranges::find_if(below, [&](const auto& snapshot) {
+            return snapshot->id != nullptr && snapshot->id->AsString() == id;
+        });
+        if (found == below.end()) {
+            tse::SetError(missing, "Disk doesn't have given snapshot.");
+            tse::gErr->message << ": diskPath->Value() = " << disk->Value()
+                               << ", snapshotID = " << id;
+            return missing;
+        }
+        index = static_cast<size_t>(found - below.begin());
+        return ECode::Success;
+    }
+    // Counted from the running point, which is 0.
+    const std::string& Link(size_t offset) const {
+        return offset == 0 ? disk->Value() : below[offset - 1]->path;
+    }
+    const std::string& SnapshotPath() const {
+        return below[index]->path;
+    }
+    ECode IsNativeChild(bool& isNative) const {
+        std::shared_ptr<DiskPath> path;
+        DiskLink link;
+        ECode result = DiskPath::Create(Link(index), path);
+        if (result == ECode::Success) {
+            result = link.Open(path);
+        }
+        isNative = result == ECode::Success && link.IsNativeChild();
+        return result;
+    }
+};
+
+ECode RefuseNative(const Chain& chain) {
+    tse::SetError(ECode::NotSupported, "Snapshots of the storage can't be changed.");
+    tse::gErr->message << ": diskPath->Value() = " << chain.disk->Value();
+    return ECode::NotSupported;
+}
+
+// Opens all links for writing, each by itself.
+ECode OpenAll(const Chain& chain, OwnedDisk& disk) {
+    for (size_t offset = chain.below.size() + 1; offset-- > 0;) {
+        const std::string& path = chain.Link(offset);
+        OwnedDisk link;
+        const ECode result = OpenDisk(path, OPEN_LOCK, link);
+        if (result != ECode::Success) {
+            return result;
+        }
+        if (disk != nullptr) {
+            const DiskLibError error = DiskLib_Attach(disk.release(), link.get());
+            if (!DiskLibOk(error)) {
+                return DiskFailure(error, "DiskLib_Attach", path);
+            }
+        }
+        disk = std::move(link);
+    }
+    return ECode::Success;
+}
+
+ECode Reparent(const std::string& child, const std::string& parent, bool updateContentID) {
+    const DiskLibReparentParam param = {
+        .child = child.c_str(), .parent = parent.c_str(), .updateContentID = updateContentID};
+    const DiskLibError error = DiskLib_ReparentEx(&param);
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Reparent", child);
+}
+
+class DiskLibSnapshotProvider : public IDiskSnapshotProvider {
+public:
+    ECode CreateSnapshot(const std::shared_ptr<DiskPath>& disk,
+                         const std::shared_ptr<SnapshotUuid>& uuid,
+                         const std::map<std::string, std::string>& information,
+                         std::shared_ptr<DiskPath>& child) const override {
+        SNAPSHOT_LOG("Creating snapshot for diskPath: %s", disk->CValue());
+        DiskKeys keys;
+        ECode result = ToDiskKeys(information, keys);
+        std::string directory;
+        if (result == ECode::Success) {
+            result = disk->GetDirectoryName(directory);
+        }
+        std::shared_ptr<DiskPath> path;
+        if (result == ECode::Success) {
+            result = DiskPath::Create(directory + "/" + uuid->AsHexString() + DiskPath::kExtension,
+                                      path);
+        }
+        if (result == ECode::Success) {
+            SNAPSHOT_LOG("Creating child disk for diskPath: %s, childPath: %s", disk->CValue(),
+                         path->CValue());
+            result = CreateChildDisk(disk, path, 0);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        SNAPSHOT_LOG("Stamping HRB snapshot info on %s", disk->CValue());
+        result = keys.empty() ? ECode::Success : WriteDiskKeys(disk->Value(), keys);
+        if (result != ECode::Success) {
+            RemoveSnapshot(disk, path);
+            return result;
+        }
+        child = path;
+        return result;
+    }
+
+    ECode StampDiskSnapshotInfo(
+        const std::shared_ptr<DiskPath>& disk,
+        const std::map<std::string, std::string>& information) const override {
+        if (information.empty()) {
+            SNAPSHOT_LOG("No HRB DDB entries to be stamped on path: %s", disk->CValue());
+            return ECode::Success;
+        }
+        DiskKeys keys;
+        const ECode result = ToDiskKeys(information, keys);
+        return result == ECode::Success ? WriteDiskKeys(disk->Value(), keys) : result;
+    }
+
+    ECode GetSnapshotInfo(const std::shared_ptr<DiskPath>& disk,
+                          Snapshots& snapshots) const override {
+        SNAPSHOT_LOG("Getting snapshot info for diskPath: %s", disk->CValue());
+        std::shared_ptr<DiskSnapshot> latest;
+        std::vector<std::string> links;
+        return WalkDiskChain(disk, links, [&](const DiskLink& link) {
+            if (links.size() == 1) {  // the running point
+                return ECode::Success;
+            }
+            const auto snapshot = std::make_shared<DiskSnapshot>();
+            bool isSnapshot = false;
+            const ECode result = ReadSnapshot(link, *snapshot, latest, isSnapshot);
+            if (result == ECode::Success) {
+                snapshots.push_back(snapshot);
+                latest = isSnapshot ? snapshot : latest;
+            }
+            return result;
+        });
+    }
+
+    ECode DeleteSnapshot(const std::shared_ptr<DiskPath>& disk, const std::string& id,
+                         const MovedFn& moved) const override {
+        SNAPSHOT_LOG("Deleting snapshotID: %s for diskPath: %s", id.c_str(), disk->CValue());
+        Chain chain = {disk, {}};
+        bool isNative = false;
+        ECode result = chain.Find(*this, id, ECode::NotFound);
+        if (result == ECode::Success) {
+            result = chain.IsNativeChild(isNative);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        if (isNative) {
+            return RefuseNative(chain);
+        }
+        std::shared_ptr<DiskPath> snapshot;
+        result = DiskPath::Create(chain.SnapshotPath(), snapshot);
+        if (result == ECode::Success) {
+            result = Combine(chain);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        // Both links read the same now, and what names the upper one can change to the lower.
+        const std::string& child = chain.Link(chain.index);
+        if (chain.index != 0) {
+            result = Reparent(chain.Link(chain.index - 1), snapshot->Value(), false);
+        } else {
+            result = Reparent(child, snapshot->Value(), true);
+            if (result == ECode::Success && moved) {
+                result = moved(snapshot);
+            }
+        }
+        if (result == ECode::Success) {
+            result = Unlink(child);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        const DiskSnapshot* above = chain.index != 0 ? chain.below[chain.index - 1].get() : nullptr;
+        const ECode stamped = above != nullptr && above->id != nullptr
+                                  ? WriteDiskKeys(snapshot->Value(), KeysOf(*above))
+                                  : RemoveHRBSnapshotDDBEntries(snapshot);
+        if (stamped != ECode::Success) {  // the data is where it belongs
+            tse::LogAndHandleError(stamped);
+        }
+        return ECode::Success;
+    }
+
+    ECode RevertToSnapshot(const std::shared_ptr<DiskPath>& disk,
+                           const std::string& id) const override {
+        SNAPSHOT_LOG("Reverting to snapshotID: %s for diskPath: %s", id.c_str(), disk->CValue());
+        Chain chain = {disk, {}};
+        bool isNative = false;
+        ECode result = chain.Find(*this, id, ECode::InvalidArgument);
+        if (result == ECode::Success) {
+            result = chain.IsNativeChild(isNative);
+        }
+        if (result == ECode::Success && isNative) {
+            return RefuseNative(chain);
+        }
+        std::shared_ptr<DiskPath> snapshot;
+        if (result == ECode::Success) {
+            result = DiskPath::Create(chain.SnapshotPath(), snapshot);
+        }
+        std::shared_ptr<SnapshotUuid> name;
+        if (result == ECode::Success) {
+            result = SnapshotUuid::GenerateRandom(name);
+        }
+        std::string directory;
+        if (result == ECode::Success) {
+            result = disk->GetDirectoryName(directory);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        // The old running point is kept until there is a new one.
+        const std::string aside = directory + "/" + name->AsHexString() + DiskPath::kExtension;
+        DiskLibError error = DiskLib_Rename(disk->CValue(), aside.c_str(), nullptr);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_Rename", disk->Value());
+        }
+        result = CreateChildDisk(snapshot, disk, CREATE_FILTER_KIND7);
+        if (result != ECode::Success) {
+            error = DiskLib_Rename(aside.c_str(), disk->CValue(), nullptr);
+            if (!DiskLibOk(error)) {
+                Warning("HRBLIB-DiskLibSnapshotProvider: The disk '%s' is now called '%s': %s\n",
+                        disk->CValue(), aside.c_str(), DiskLib_Err2String(error));
+            }
+            return result;
+        }
+        result = Unlink(aside);
+        for (size_t i = 0; i < chain.index && result == ECode::Success; i++) {
+            result = Unlink(chain.below[i]->path);
+        }
+        return result;
+    }
+
+    ECode ResurfaceSnapshot(const std::shared_ptr<DiskPath>& disk, const std::string& id,
+                            const std::shared_ptr<DiskPath>& newDisk, bool linkedClone,
+                            const std::string& policy, const std::string& provisioning,
+                            DiskLibProgressFunc progress, void* progressData) const override {
+        SNAPSHOT_LOG("Resurfacing snapshot for currDiskPath: %s", disk->CValue());
+        Chain chain = {disk, {}};
+        ECode result = chain.Find(*this, id, ECode::InvalidArgument);
+        if (result != ECode::Success) {
+            return result;
+        }
+        if (linkedClone) {
+            std::shared_ptr<DiskPath> snapshot;
+            result = DiskPath::Create(chain.SnapshotPath(), snapshot);
+            return result == ECode::Success
+                       ? CreateChildDisk(snapshot, newDisk, CREATE_NEW_IDENTITY)
+                       : result;
+        }
+        OwnedDisk base;
+        OwnedDiskLibInfo info;
+        result = OpenDisk(chain.below.back()->path, OPEN_NOIO, base, &info);
+        if (result != ECode::Success) {
+            return result;
+        }
+        DiskLibAllocateType allocation = DiskLib_FileAllocTypeToAllocType(info->fileAllocType);
+        if (!provisioning.empty()) {
+            result = Util::UpdateAllocType(provisioning, allocation);
+        }
+        base.reset();
+        OwnedDisk source;
+        if (result == ECode::Success) {
+            result = OpenDisk(chain.SnapshotPath(), OPEN_PARENT | OPEN_RDONLY | OPEN_LOCK, source);
+        }
+        return result == ECode::Success ? Util::CopyDisk(source.get(), newDisk, allocation, policy,
+                                                         progress, progressData)
+                                        : result;
+    }
+
+    ECode PrepareSnapshotDelete(const std::shared_ptr<DiskPath>& disk, const std::string& id,
+                                const HrbPrepareSnapRevertHandlerCommon& handler) const override {
+        SNAPSHOT_LOG("Preparing to delete snapshotID: %s for diskPath: %s", id.c_str(),
+                     disk->CValue());
+        Chain chain = {disk, {}};
+        ECode result = chain.Find(*this, id, ECode::NotFound);
+        if (result != ECode::Success && result != ECode::NotFound) {
+            return result;
+        }
+        handler.SetSnapshotDetails(idKey, id);
+        if (result != ECode::Success) {
+            return result;
+        }
+        const DiskSnapshot& snapshot = *chain.below[chain.index];
+        handler.SetSnapshotDetails("path", snapshot.path);
+        handler.SetSnapshotDetails(createTimeKey, snapshot.createTimeText);
+        handler.SetSnapshotDetails(descriptionKey, snapshot.description);
+        std::shared_ptr<DiskPath> path;
+        result = DiskPath::Create(snapshot.path, path);
+        return result == ECode::Success ? RemoveHRBSnapshotDDBEntries(path) : result;
+    }
+
+    ECode RestampSnapshotInfo(const std::shared_ptr<DiskPath>& disk,
+                              const Snapshots& snapshots) const override {
+        SNAPSHOT_LOG("Restamping snapshot info for diskPath: %s", disk->CValue());
+        if (snapshots.empty()) {
+            return ECode::Success;
+        }
+        Snapshots own;
+        ECode result = GetSnapshotInfo(disk, own);
+        if (result == ECode::Success && own.size() != snapshots.size()) {
+            return Refuse("Disk and snapshotStamp doesn't have same snapshot chain ",
+                          "diskPath->Value()", disk->Value());
+        }
+        for (size_t i = 0; i < own.size() && result == ECode::Success; i++) {
+            if (snapshots[i]->id != nullptr) {
+                result = WriteDiskKeys(own[i]->path, KeysOf(*snapshots[i]));
+            }
+        }
+        return result;
+    }
+
+private:
+    // Folds the link above the snapshot into it.
+    static ECode Combine(const Chain& chain) {
+        SNAPSHOT_LOG("Sync-combining: offsetFromRunningPoint %zu", chain.index);
+        OwnedDisk disk;
+        const ECode result = OpenAll(chain, disk);
+        if (result != ECode::Success) {
+            return result;
+        }
+        const DiskLibError error = DiskLib_SyncCombine(
+            disk.get(), static_cast<uint32_t>(chain.index), 2, nullptr, nullptr);
+        return DiskLibOk(error) ? ECode::Success
+                                : DiskFailure(error, "DiskLib_SyncCombine", chain.disk->Value());
+    }
+};
+
+}  // namespace
+
+void RemoveSnapshot(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr<DiskPath>& child) {
+    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
+    for (const ECode result : {Unlink(child->Value()), RemoveHRBSnapshotDDBEntries(disk)}) {
+        if (result != ECode::Success) {
+            tse::LogAndHandleError(result);
+        }
+    }
+    tse::gErr = std::move(pending);
+}
+
+std::shared_ptr<IDiskSnapshotProvider> DiskSnapshotProviderFactory::GetProvider() {
+    return std::make_shared<DiskLibSnapshotProvider>();
+}
+
+}  // namespace HrbLib

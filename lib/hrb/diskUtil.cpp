@@ -1,0 +1,395 @@
+// Making, copying and deleting disks, and what their storage does.
+#include "base/owned.h"
+#include "catalog/catalog.h"
+#include "disk/diskChainInt.h"
+#include "disk/diskLibDBInt.h"
+#include "hrb/diskUtilInt.h"
+#include "io/file.h"
+#include "io/fileVolume.h"
+#include "object/objLib.h"
+#include "platform/kernel.h"
+
+namespace HrbLib {
+
+namespace {
+
+// Frees what the record's functions have put into it.
+struct CreateRecord : DiskLibCreateParam {
+    CreateRecord() : DiskLibCreateParam() {}
+    ~CreateRecord() {
+        DiskLib_FreeObjExtParams(&objParams);
+        DiskLib_CleanupCryptoCreateParams(this);
+    }
+    CreateRecord(const CreateRecord&) = delete;
+    CreateRecord& operator=(const CreateRecord&) = delete;
+
+    ECode SetPolicy(const std::string& policy) {
+        const DiskLibError error = DiskLib_CreateObjExtParams(
+            fileName, createType, 0, policy.empty() ? nullptr : policy.c_str(), nullptr,
+            &objParams);
+        // The library makes its own where none are asked for.
+        return DiskLibOk(error) || policy.empty()
+                   ? ECode::Success
+                   : DiskFailure(error, "DiskLib_CreateObjExtParams", fileName);
+    }
+};
+
+DiskLibAllocateType AllocationFor(DiskType type) {
+    switch (type) {
+        case DiskType::kThin:
+            return DISKLIB_ALLOCATE_ON_DEMAND;
+        case DiskType::kEagerZeroedThick:
+            return DISKLIB_ALLOCATE_EAGER_ZEROED;
+        case DiskType::kLazyZeroedThick:
+            return DISKLIB_ALLOCATE_SCRUBBED;
+        default:
+            return DISKLIB_ALLOCATE_NONE;
+    }
+}
+
+// Lets the hypervisor's volume know that the file has all of its space.
+void SetFileTypeEZT(DiskLibHandle disk, const std::string& path) {
+    ChainInfo* record = nullptr;
+    DiskLibError error = DiskChainGetInfo(disk->chain, &record);
+    const OwnedChainInfo chain(record);
+    if (DiskLibOk(error) && !chain->links.front()->extents.empty()) {
+        const ObjHandle object = chain->links.front()->extents.front()->kernelObject;
+        if (object == 0) {
+            return;
+        }
+        uint32_t eagerZeroed = 4;
+        const ObjIoctlRequest request = {.command = IOCTLCMD_GARN_SET_FILE_TYPE,
+                                         .data = &eagerZeroed};
+        error = DiskLib_MakeErrorFromObj(ObjLib_Ioctl(object, &request));
+    }
+    if (!DiskLibOk(error)) {
+        Warning("HRBLIB-Util:Unable to set type of virtualdisk %s to EZT post inflate : %s \n",
+                path.c_str(), DiskLib_Err2String(error));
+    }
+}
+
+// Writes zeros where a disk has holes.
+class Inflation {
+public:
+    Inflation(DiskLibHandle disk, const std::string& path, uint64_t capacity)
+        : mDisk(disk), mPath(path), mCapacity(capacity), mData(kChunk * DISKLIB_SECTOR_SIZE) {}
+
+    ECode Run(DiskLibProgressFunc progress, void* progressData) {
+        uint64_t lastPercent = 0;
+        for (uint64_t start = 0; start < mCapacity;) {
+            const uint64_t count = std::min(kChunk, mCapacity - start);
+            const ECode result = FillChunk(start, count);
+            if (result != ECode::Success) {
+                return result;
+            }
+            start += count;
+            const uint64_t percent = start * 100 / mCapacity;
+            if (progress != nullptr && percent > lastPercent) {
+                lastPercent = percent;
+                if (!progress(progressData, start, mCapacity)) {
+                    tse::SetError(ECode::Canceled, "The disk was inflated in part");
+                    return ECode::Canceled;
+                }
+            }
+        }
+        return ECode::Success;
+    }
+
+private:
+    static constexpr uint64_t kChunk = 2048;  // in sectors, like the next
+    static constexpr uint64_t kPiece = 8;     // the least that a volume gives space to
+
+    bool IsZero(uint64_t start, uint64_t count) const {
+        const uint8_t* data = mData.data() + start * DISKLIB_SECTOR_SIZE;
+        const size_t size = count * DISKLIB_SECTOR_SIZE;
+        return *data == 0 && memcmp(data, data + 1, size - 1) == 0;
+    }
+
+    ECode FillChunk(uint64_t start, uint64_t count) {
+        DiskLibError error = DiskLib_Read(mDisk, start, count, mData.data(), nullptr, nullptr);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_Read", mPath);
+        }
+        for (uint64_t from = 0; from < count;) {
+            uint64_t to = from;
+            while (to < count && IsZero(to, std::min(kPiece, count - to))) {
+                to += std::min(kPiece, count - to);
+            }
+            if (to > from) {
+                error = DiskLib_Write(mDisk, start + from, to - from,
+                                      mData.data() + from * DISKLIB_SECTOR_SIZE, nullptr, nullptr);
+                if (!DiskLibOk(error)) {
+                    return DiskFailure(error, "DiskLib_Write", mPath);
+                }
+            }
+            from = to + kPiece;
+        }
+        return ECode::Success;
+    }
+
+    const DiskLibHandle mDisk;
+    const std::string& mPath;
+    const uint64_t mCapacity;
+    AlignedBuffer mData;
+};
+
+}  // namespace
+
+ECode Refuse(const char* text) {
+    tse::SetError(ECode::InvalidArgument, text);
+    return ECode::InvalidArgument;
+}
+
+ECode Refuse(const char* text, const char* label, const std::string& value) {
+    Refuse(text);
+    tse::gErr->message << ": " << label << " = " << value;
+    return ECode::InvalidArgument;
+}
+
+ECode ObjectFailure(ObjLibError error, const char* function) {
+    tse::SetError(ECode::Object, ObjLib_Err2String(error));
+    tse::gErr->message << ": api = " << function;
+    return ECode::Object;
+}
+
+ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
+                      const std::shared_ptr<DiskPath>& child, DiskLibCreateFlags flags) {
+    OwnedDisk disk;
+    const ECode result = OpenDisk(parent->Value(), OPEN_PARENT | OPEN_LOCK, disk);
+    if (result != ECode::Success) {
+        return result;
+    }
+    CreateRecord record;
+    DiskLibError error = DiskLib_CreateChildCreateParam(disk.get(), child->CValue(), &record);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_CreateChildCreateParam", parent->Value());
+    }
+    record.flags |= flags;
+    error = DiskLib_CreateChild(disk.get(), &record, nullptr, nullptr);
+    return DiskLibOk(error) ? ECode::Success
+                            : DiskFailure(error, "DiskLib_CreateChild", child->Value());
+}
+
+// --- Creation
+
+ECode Util::ValidateDiskParam(const std::shared_ptr<DatastorePath>& datastore,
+                              const std::shared_ptr<DiskUuid>& uuid) {
+    return uuid == nullptr        ? Refuse("Disk uuid is nullptr")
+           : datastore == nullptr ? Refuse("Datastore path is nullptr")
+                                  : ECode::Success;
+}
+
+ECode Util::CreateDisk(const DiskCreateParam& request, const std::shared_ptr<DiskPath>& disk,
+                       DiskLibProgressFunc progress, void* progressData) {
+    constexpr uint64_t leastCapacity = 1 << 20;
+    if (disk == nullptr) {
+        return Refuse("diskPath is nullptr.");
+    }
+    CreateRecord record;
+    record.adapterType = DISKLIB_ADAPTER_LSILOGIC;
+    record.createType = DISKLIB_CREATE_GARN;
+    std::string fileName = disk->Value();
+    record.fileName = fileName.data();
+    if (!request.devicePath.empty()) {
+        record.devicePath = request.devicePath.c_str();
+        record.capacity = 125;  // the device has its own
+        if (request.diskType == DiskType::kRawDeviceMap) {
+            record.createType = DISKLIB_CREATE_GARN_RDM;
+        } else if (request.diskType == DiskType::kPassThroughDeviceMap) {
+            record.createType = DISKLIB_CREATE_GARN_PASSTHROUGH_RDM;
+        }
+    } else {
+        if (request.capacityBytes < leastCapacity) {
+            return Refuse("Size must be at least 1 MB", "capacity",
+                          std::to_string(request.capacityBytes));
+        }
+        record.capacity = request.capacityBytes / DISKLIB_SECTOR_SIZE;
+        record.allocType = AllocationFor(request.diskType);
+    }
+    if (request.sectorFormat == DiskFormat::kNative4K || request.sectorFormat == DiskFormat::k512) {
+        record.logicalSectorSize = request.sectorFormat == DiskFormat::k512 ? 512 : 4096;
+        record.physicalSectorSize = record.logicalSectorSize;
+    }
+    const ECode result = record.SetPolicy(request.policy);
+    if (result != ECode::Success) {
+        return result;
+    }
+    const DiskLibError error = DiskLib_Create(&record, progress, progressData);
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Create", fileName);
+}
+
+ECode Util::GenerateDiskPath(const std::shared_ptr<DatastorePath>& datastore,
+                             std::shared_ptr<DiskPath>& disk) {
+    const Owned<char> full(File_FullPath(datastore->CValue()));
+    const std::string folder =
+        DatastorePath::Normalize(full != nullptr ? full.get() : datastore->Value());
+    std::string root, component, rest;
+    ECode result = DatastorePath::GetPathComponents(folder, root, component, rest);
+    std::shared_ptr<DiskUuid> name;
+    if (result == ECode::Success) {
+        result = DiskUuid::GenerateRandom(name);
+    }
+    if (result != ECode::Success) {
+        return result;
+    }
+    const std::string fileName = name->AsHexString() + DiskPath::kExtension;
+    std::string path = folder + fileName;
+    if (component.empty()) {
+        std::shared_ptr<TreeLayout> layout;
+        result = gCatalog->GetDiskLayout(datastore, layout);
+        if (result == ECode::Success) {
+            result = layout->Obtain(fileName, path);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+    }
+    HRB_LOG("Generated disk path : %s datastorePath : %s", path.c_str(), datastore->CValue());
+    return DiskPath::Create(path, disk);
+}
+
+ECode Util::CopyDisk(DiskLibHandle source, const std::shared_ptr<DiskPath>& disk,
+                     DiskLibAllocateType allocation, const std::string& policy,
+                     DiskLibProgressFunc progress, void* progressData) {
+    CreateRecord record;
+    DiskLibError error =
+        DiskLib_CloneCreateParam(source, 2, disk->CValue(), DISKLIB_ADAPTER_LSILOGIC,
+                                 DISKLIB_CREATE_GARN, allocation, nullptr, &record);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_CloneCreateParam", disk->Value());
+    }
+    const ECode result = record.SetPolicy(policy);
+    if (result != ECode::Success) {
+        return result;
+    }
+    error = DiskLib_Clone(source, &record, progress, progressData);
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Clone", disk->Value());
+}
+
+Util::DiskGuard::~DiskGuard() {
+    if (mDisk == nullptr) {
+        return;
+    }
+    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
+    const DiskLibError error = DiskLib_Unlink(mDisk->CValue(), nullptr);
+    if (!DiskLibOk(error)) {
+        tse::LogAndHandleError(DiskFailure(error, "DiskLib_Unlink", mDisk->Value()));
+    }
+    tse::gErr = std::move(pending);
+}
+
+// --- Deletion
+
+ECode Util::DeleteDisk(const std::shared_ptr<DiskPath>& disk, std::shared_ptr<DiskPath>* left) {
+    if (disk == nullptr) {
+        return Refuse("DiskPath is nullptr");
+    }
+    for (std::shared_ptr<DiskPath> path = disk; path != nullptr;) {
+        if (left != nullptr) {
+            *left = path;
+        }
+        std::shared_ptr<DiskPath> parent;
+        const ECode result = GetParentPath(path, parent);
+        if (result != ECode::Success) {
+            return result;
+        }
+        const DiskLibError error = DiskLib_Unlink(path->CValue(), nullptr);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_Unlink", path->Value());
+        }
+        path = parent;
+    }
+    return ECode::Success;
+}
+
+ECode Util::ClobberHRBMetadataUtil(const std::shared_ptr<DiskPath>& disk, bool wholeChain) {
+    static constexpr char prefix[] = "hrb.";
+    if (!wholeChain) {
+        DiskLink link;
+        const ECode result = link.Open(disk);
+        return result == ECode::Success ? link.RemoveKeys(prefix) : result;
+    }
+    std::vector<std::string> links;
+    return WalkDiskChain(disk, links, [](const DiskLink& link) { return link.RemoveKeys(prefix); });
+}
+
+// --- Storage
+
+ECode Util::UpdateAllocType(const std::string& provisioning, DiskLibAllocateType& type) {
+    if (provisioning == "eagerZeroedThick") {
+        type = DISKLIB_ALLOCATE_EAGER_ZEROED;
+    } else if (provisioning == "lazyZeroedThick") {
+        type = DISKLIB_ALLOCATE_SCRUBBED;
+    } else if (provisioning == "thin") {
+        type = DISKLIB_ALLOCATE_ON_DEMAND;
+    } else {
+        return Refuse("Unknown allocation type provided in policy");
+    }
+    return ECode::Success;
+}
+
+ECode Util::ExtendDisk(const std::shared_ptr<DiskPath>& disk, uint64_t newCapacityBytes,
+                       DiskLibProgressFunc progress, void* progressData) {
+    if (disk == nullptr) {
+        return Refuse("DiskPath is nullptr");
+    }
+    if (newCapacityBytes == 0) {
+        return Refuse("Invalid capacityBytes", "newCapacityBytes", "0");
+    }
+    const DiskLibError error =
+        DiskLib_Grow(disk->CValue(), nullptr, newCapacityBytes / DISKLIB_SECTOR_SIZE, false,
+                     progress, progressData);
+    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Grow", disk->Value());
+}
+
+ECode Util::InflateDisk(const std::shared_ptr<DiskPath>& disk, DiskLibProgressFunc progress,
+                        void* progressData) {
+    if (disk == nullptr) {
+        return Refuse("DiskPath is nullptr");
+    }
+    OwnedDisk open;
+    OwnedDiskLibInfo info;
+    ECode result = OpenDisk(disk->Value(), OPEN_NOFILTERS | OPEN_LOCK | OPEN_PARENT | OPEN_KEEP_CID,
+                            open, &info);
+    if (result != ECode::Success) {
+        return result;
+    }
+    const auto unsupported = [](const char* text) {
+        tse::SetError(ECode::NotSupported, text);
+        return ECode::NotSupported;
+    };
+    if (info->numLinks != 1) {
+        unsupported("Cannot support disks with numlinks");
+        tse::gErr->message << ": info->numLinks = " << info->numLinks;
+        return ECode::NotSupported;
+    }
+    const uint64_t used = GetDiskAllocatedBytes(disk->Value(), open.get(), 1);
+    if (info->createType != DISKLIB_CREATE_GARN || info->capacity * DISKLIB_SECTOR_SIZE <= used) {
+        return unsupported("Cannot inflate on a non garn thin disk");
+    }
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (File_DoesVolumeSupportConvertBlocks(disk->CValue())) {
+        error = DiskLib_ConvertAllocationType(open.get(), DISKLIB_ALLOCATE_EAGER_ZEROED, progress,
+                                              progressData);
+        return DiskLibOk(error)
+                   ? ECode::Success
+                   : DiskFailure(error, "DiskLib_ConvertAllocationType", disk->Value());
+    }
+    result = Inflation(open.get(), disk->Value(), info->capacity).Run(progress, progressData);
+    if (result != ECode::Success) {
+        return result;
+    }
+    error = DiskLib_Sync(open.get(), nullptr, nullptr);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_Sync", disk->Value());
+    }
+    error = DiskLib_DBSet(open.get(), "thinProvisioned", "0");
+    if (!DiskLibOk(error)) {
+        Warning("HRBLIB-Util:Error setting thinProvisioned in DDB of virtual disk (%s): %s (%d)\n",
+                disk->CValue(), DiskLib_Err2String(error), error);
+    }
+    SetFileTypeEZT(open.get(), disk->Value());
+    return ECode::Success;
+}
+
+}  // namespace HrbLib

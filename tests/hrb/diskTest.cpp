@@ -1,0 +1,393 @@
+// First-class disks as a host keeps them: their data, their records and their files agree at every
+// step.
+#include "hrb/disk.h"
+
+#include <csignal>
+#include <filesystem>
+
+#include "catalog/catalog.h"
+#include "companion/diskLibBlockTrack.h"
+#include "hrb/diskUtilInt.h"
+#include "support/diskFixture.h"
+#include "support/garnVolumes.h"
+#include "support/lockingKernel.h"
+#include "support/simulatedKernel.h"
+
+namespace {
+
+using namespace HrbLib;
+namespace fs = std::filesystem;
+
+constexpr char volume[] = "/garn/volumes/ds1";
+constexpr uint64_t capacity = 8192;  // in sectors
+
+class FirstClassDiskTest : public DiskTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "no rights to mount";
+        }
+        signal(SIGIO, SIG_IGN);
+        fs::create_directories(volume);
+        mKernel = std::make_unique<LockingKernel>();
+        ASSERT_EQ(DatastorePath::Create(volume, mDatastore), ECode::Success);
+        HrbLib_Init();
+        ASSERT_EQ(gCatalog->SubscribeDatastore(mDatastore), ECode::Success);
+        Kernel_SetHost(KernelHost::Linux);  // whose disks need no kernel
+    }
+    void TearDown() override {
+        if (mDatastore != nullptr) {
+            HrbLib_Exit();
+            fs::remove_all(volume);
+        }
+        mKernel.reset();
+        tse::IgnoreError();
+    }
+
+    static std::string Reason() {
+        return tse::gErr != nullptr ? tse::gErr->message.str() : "";
+    }
+    static std::shared_ptr<ObjectName> NameOf(const std::string& text) {
+        std::shared_ptr<ObjectName> name;
+        EXPECT_EQ(ObjectName::Create(text, name), ECode::Success);
+        return name;
+    }
+    std::shared_ptr<DiskInfo> Create(const std::string& name, DiskType type = DiskType::kThin) {
+        DiskCreateParam request;
+        request.datastore = mDatastore;
+        request.name = NameOf(name);
+        request.capacityBytes = capacity * DISKLIB_SECTOR_SIZE + 1;
+        request.diskType = type;
+        request.changeTracking = true;
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(mDisks.Create(request, info, mPts, nullptr, nullptr), ECode::Success) << Reason();
+        return info;
+    }
+    std::string PathOf(const std::shared_ptr<DiskUuid>& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kPath, info), ECode::Success)
+            << Reason();
+        return info != nullptr && info->path != nullptr ? info->path->Value() : "";
+    }
+    void Check(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
+        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_RDONLY | OPEN_LOCK);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    void Write(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
+        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 20);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    std::shared_ptr<SnapshotUuid> Snap(const std::shared_ptr<DiskUuid>& uuid,
+                                       const std::string& description) {
+        std::shared_ptr<SnapshotUuid> snapshot;
+        EXPECT_EQ(mDisks.CreateSnapshot(mDatastore, uuid, description, snapshot, mPts),
+                  ECode::Success)
+            << Reason();
+        return snapshot;
+    }
+    std::string Descriptions(const std::shared_ptr<DiskUuid>& uuid) {
+        std::vector<std::shared_ptr<DiskSnapshot>> snapshots;
+        EXPECT_EQ(mDisks.GetSnapshotInfo(mDatastore, uuid, true, snapshots), ECode::Success)
+            << Reason();
+        std::string text;
+        for (const auto& snapshot : snapshots) {
+            text += snapshot->description + ";";
+        }
+        return text;
+    }
+    static size_t NumDescriptors() {
+        size_t count = 0;
+        for (const auto& file : fs::recursive_directory_iterator(volume)) {
+            // Their data files have a longer name.
+            constexpr size_t length = 32;
+            count +=
+                file.path().extension() == ".kelp" && file.path().stem().string().size() == length;
+        }
+        return count;
+    }
+
+    std::unique_ptr<LockingKernel> mKernel;
+    std::shared_ptr<DatastorePath> mDatastore;
+    DiskImpl mDisks;
+    uint64_t mPts = 0;
+};
+
+TEST_F(FirstClassDiskTest, LivesAWholeLife) {
+    std::shared_ptr<DiskInfo> info = Create("first");
+    ASSERT_NE(info, nullptr);
+    const auto uuid = info->uuid;
+    EXPECT_EQ(info->name->Value(), "first");
+    EXPECT_EQ(info->capacityBytes, capacity * DISKLIB_SECTOR_SIZE);
+    EXPECT_TRUE(info->changeTracking);
+    EXPECT_FALSE(info->tentative);
+    DiskModel model(capacity, 1);
+    Write(uuid, model);
+
+    // Three snapshots, each with data of its own.
+    const auto first = Snap(uuid, "one");
+    ASSERT_NE(first, nullptr);
+    DiskModel atFirst = model;
+    Write(uuid, model);
+    const auto second = Snap(uuid, "two\nlines");
+    Write(uuid, model);
+    DiskModel atThird = model;
+    const auto third = Snap(uuid, "three");
+    Write(uuid, model);
+    EXPECT_EQ(Descriptions(uuid), "three;two lines;one;");
+    EXPECT_EQ(NumDescriptors(), 4);
+    Check(uuid, model);
+
+    EXPECT_EQ(mDisks.Rename(mDatastore, uuid, NameOf("renamed")), ECode::Success) << Reason();
+    EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kAll, info), ECode::Success) << Reason();
+    EXPECT_EQ(info->name->Value(), "renamed");
+    EXPECT_EQ(info->uuid->AsString(), uuid->AsString());
+    EXPECT_NE(info->parentPath, nullptr);
+
+    // A copy of a snapshot is a disk of its own.
+    std::shared_ptr<DiskUuid> copy;
+    ASSERT_EQ(mDisks.CreateDiskFromSnapshot(mDatastore, uuid, first, NameOf("copy"), "", "thin",
+                                            nullptr, copy, mPts, nullptr, nullptr),
+              ECode::Success)
+        << Reason();
+    Check(copy, atFirst);
+    EXPECT_EQ(Descriptions(copy), "");
+
+    EXPECT_EQ(mDisks.DeleteSnapshot(mDatastore, uuid, second, mPts), ECode::Success) << Reason();
+    EXPECT_EQ(Descriptions(uuid), "three;one;");
+    Check(uuid, model);
+    EXPECT_EQ(mDisks.DeleteSnapshot(mDatastore, uuid, second, mPts), ECode::NotFound);
+
+    EXPECT_EQ(mDisks.RevertToSnapshot(mDatastore, uuid, third), ECode::Success) << Reason();
+    Check(uuid, atThird);
+    Write(uuid, atThird);
+    EXPECT_EQ(mDisks.DeleteSnapshot(mDatastore, uuid, third, mPts), ECode::Success) << Reason();
+    Check(uuid, atThird);
+    EXPECT_EQ(Descriptions(uuid), "one;");
+    EXPECT_EQ(mDisks.RevertToSnapshot(mDatastore, uuid, first), ECode::Success) << Reason();
+    Check(uuid, atFirst);
+    EXPECT_EQ(mDisks.DeleteSnapshot(mDatastore, uuid, first, mPts), ECode::Success) << Reason();
+    Check(uuid, atFirst);
+    EXPECT_EQ(Descriptions(uuid), "");
+    EXPECT_EQ(NumDescriptors(), 2);
+
+    EXPECT_EQ(mDisks.Extend(mDatastore, uuid, 8 << 20, nullptr, nullptr), ECode::Success)
+        << Reason();
+    EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kCapacity, info), ECode::Success);
+    EXPECT_EQ(info->capacityBytes, 8 << 20);
+
+    // It keeps its identity when the catalog forgets it for a while.
+    const std::string path = PathOf(uuid);
+    std::shared_ptr<DiskPath> disk;
+    ASSERT_EQ(DiskPath::Create(path, disk), ECode::Success);
+    EXPECT_EQ(mDisks.Register(mDatastore, disk, NameOf("again"), info, mPts, true), ECode::Exists);
+    EXPECT_EQ(mDisks.Unregister(mDatastore, uuid), ECode::Success) << Reason();
+    EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kPath, info), ECode::NotFound);
+    EXPECT_EQ(mDisks.Register(mDatastore, disk, NameOf("again"), info, mPts, true), ECode::Success)
+        << Reason();
+    EXPECT_EQ(info->uuid->AsString(), uuid->AsString());
+    EXPECT_EQ(info->name->Value(), "renamed");
+
+    for (const auto& known : {uuid, copy}) {
+        EXPECT_EQ(mDisks.Delete(mDatastore, known, mPts), ECode::Success) << Reason();
+        EXPECT_EQ(mDisks.Delete(mDatastore, known, mPts), ECode::NotFound);
+    }
+    EXPECT_EQ(NumDescriptors(), 0);
+}
+
+// A file that was copied carries the identity of the original.
+TEST_F(FirstClassDiskTest, ACopiedFileIsAnotherDisk) {
+    const std::shared_ptr<DiskInfo> info = Create("original");
+    const std::string path = PathOf(info->uuid);
+    const std::string twin = fs::path(path).parent_path() / "twin.kelp";
+    fs::copy_file(path, twin);
+    std::shared_ptr<DiskPath> disk;
+    ASSERT_EQ(DiskPath::Create(twin, disk), ECode::Success);
+    std::shared_ptr<DiskInfo> other;
+    EXPECT_EQ(mDisks.Register(mDatastore, disk, NameOf("twin"), other, mPts, true), ECode::Exists);
+    EXPECT_EQ(PathOf(info->uuid), path);
+    fs::remove(twin);
+}
+
+TEST_F(FirstClassDiskTest, WhatFailsLeavesNothingBehind) {
+    const std::shared_ptr<DiskInfo> info = Create("disk");
+    DiskModel model(capacity, 2);
+    Write(info->uuid, model);
+    std::shared_ptr<SnapshotUuid> snapshot;
+    EXPECT_EQ(
+        mDisks.CreateSnapshot(mDatastore, info->uuid, std::string(10000, 'x'), snapshot, mPts),
+        ECode::InvalidArgument);
+    EXPECT_EQ(NumDescriptors(), 1);
+
+    // A link in use keeps the disk from being deleted as a whole.
+    Snap(info->uuid, "one");
+    const std::string base = info->path->Value();
+    const DiskLibHandle reader = Open(base, OPEN_LOCK);
+    ASSERT_NE(reader, nullptr);
+    EXPECT_NE(mDisks.Delete(mDatastore, info->uuid, mPts), ECode::Success);
+    EXPECT_DISK_OK(DiskLib_Close(reader));
+    EXPECT_EQ(PathOf(info->uuid), base);
+    Check(info->uuid, model);
+    EXPECT_EQ(mDisks.Delete(mDatastore, info->uuid, mPts), ECode::Success) << Reason();
+    EXPECT_EQ(NumDescriptors(), 0);
+
+    DiskCreateParam request;
+    request.datastore = mDatastore;
+    request.capacityBytes = 1 << 20;
+    std::shared_ptr<DiskInfo> nameless;
+    EXPECT_EQ(mDisks.Create(request, nameless, mPts, nullptr, nullptr), ECode::InvalidArgument);
+    request.name = NameOf("small");
+    request.capacityBytes--;
+    EXPECT_EQ(mDisks.Create(request, nameless, mPts, nullptr, nullptr), ECode::InvalidArgument);
+    EXPECT_EQ(NumDescriptors(), 0);
+}
+
+TEST_F(FirstClassDiskTest, KeepsNotesOfItsHost) {
+    const std::shared_ptr<DiskInfo> info = Create("noted");
+    DiskMetadata notes;
+    EXPECT_EQ(mDisks.GetDiskMetadata(mDatastore, info->uuid, nullptr, notes), ECode::Success)
+        << Reason();
+    EXPECT_TRUE(notes.empty());
+    EXPECT_EQ(mDisks.SetDiskMetadata(info->path, {}, {{"a", "1"}, {"b", "2"}}), ECode::Success)
+        << Reason();
+    EXPECT_EQ(mDisks.SetDiskMetadata(info->path, {"a", "c"}, {{"b", "3"}, {"c", "4"}}),
+              ECode::Success)
+        << Reason();
+    EXPECT_EQ(mDisks.GetDiskMetadata(mDatastore, info->uuid, nullptr, notes), ECode::Success)
+        << Reason();
+    EXPECT_EQ(notes, (DiskMetadata{{"b", "3"}}));
+    EXPECT_EQ(mDisks.SetDiskMetadata(info->path, {}, {{"", "1"}}), ECode::InvalidArgument);
+    DiskMetadata large;
+    for (int i = 0; i < 17; i++) {
+        large[std::to_string(i)] = std::string(4096, 'x');
+    }
+    EXPECT_EQ(mDisks.SetDiskMetadata(info->path, {}, large), ECode::MetadataTooLarge);
+    notes.clear();
+    EXPECT_EQ(mDisks.GetDiskMetadata(mDatastore, info->uuid, nullptr, notes), ECode::Success);
+    EXPECT_EQ(notes, (DiskMetadata{{"b", "3"}}));
+}
+
+TEST_F(FirstClassDiskTest, ControlFlagsSwitchItsTracking) {
+    const std::shared_ptr<DiskInfo> info = Create("tracked");
+    OfflineDiskDDBHandle keys(info->path);
+    std::shared_ptr<DiskInfo> now;
+    constexpr DiskInfo::Flags asked =
+        DiskInfo::kControlFlags | DiskInfo::kRelocationDisabled | DiskInfo::kTrackingActive;
+    EXPECT_EQ(mDisks.UpdateDiskControlFlags(keys, info->path, 1, true, true), ECode::Success)
+        << Reason();
+    EXPECT_EQ(mDisks.UpdateDiskControlFlags(keys, info->path, 2, false, true), ECode::Success)
+        << Reason();
+    ASSERT_EQ(mDisks.GetInfo(info->path, asked, now), ECode::Success) << Reason();
+    EXPECT_EQ(now->controlFlags, 3);
+    EXPECT_TRUE(now->relocationDisabled);
+    EXPECT_TRUE(now->changeTrackingActive);
+    EXPECT_EQ(mDisks.UpdateDiskControlFlags(keys, info->path, 1, true, false), ECode::Success)
+        << Reason();
+    ASSERT_EQ(mDisks.GetInfo(info->path, asked, now), ECode::Success) << Reason();
+    EXPECT_EQ(now->controlFlags, 2);
+    EXPECT_FALSE(now->changeTrackingActive);
+}
+
+TEST_F(FirstClassDiskTest, FoldersForDisksComeAndGo) {
+    std::string path;
+    ASSERT_EQ(mDisks.CreateLoadBalancedDatastorePath(mDatastore, path), ECode::Success) << Reason();
+    EXPECT_TRUE(fs::is_directory(path));
+    std::shared_ptr<DatastorePath> folder;
+    ASSERT_EQ(DatastorePath::Create(std::string(volume) + "/mine/disks", folder), ECode::Success);
+    ASSERT_EQ(mDisks.CreateLoadBalancedDatastorePath(folder, path), ECode::Success) << Reason();
+    DiskCreateParam request;
+    request.datastore = folder;
+    request.name = NameOf("there");
+    request.capacityBytes = 1 << 20;
+    std::shared_ptr<DiskInfo> info;
+    ASSERT_EQ(mDisks.Create(request, info, mPts, nullptr, nullptr), ECode::Success) << Reason();
+    EXPECT_TRUE(info->path->Value().starts_with(folder->Value()));
+    EXPECT_EQ(mDisks.DeleteDatastorePath(folder), ECode::Busy);
+    EXPECT_EQ(mDisks.Delete(mDatastore, info->uuid, mPts), ECode::Success) << Reason();
+    EXPECT_EQ(mDisks.DeleteDatastorePath(folder), ECode::Success) << Reason();
+    EXPECT_FALSE(fs::exists(folder->Value()));
+}
+
+// Where the kernel reads the chains.
+class HypervisorDiskTest : public DiskTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "no rights to mount";
+        }
+        mKernel = std::make_unique<SimulatedKernel>();
+        mVolumes = std::make_unique<GarnVolumes>(mKernel.get());
+        const std::string path = mKernel->AddVolume("datastore", "GARN") + "/disk.kelp";
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
+        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        ASSERT_EQ(DiskPath::Create(path, mDisk), ECode::Success);
+    }
+    ~HypervisorDiskTest() override {
+        tse::IgnoreError();
+    }
+    static std::string Reason() {
+        return tse::gErr != nullptr ? tse::gErr->message.str() : "";
+    }
+    void Use(const std::shared_ptr<DiskPath>& path, DiskModel& model, int writes) {
+        const DiskLibHandle disk = Open(path->Value(), OPEN_PARENT | OPEN_LOCK);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, writes);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        mVolumes->Settle();
+    }
+
+    std::unique_ptr<SimulatedKernel> mKernel;
+    std::unique_ptr<GarnVolumes> mVolumes;
+    std::shared_ptr<DiskPath> mDisk;
+};
+
+TEST_F(HypervisorDiskTest, ThinDisksGetAllTheirSpace) {
+    DiskModel model(capacity, 3);
+    Use(mDisk, model, 5);
+    EXPECT_EQ(Util::InflateDisk(mDisk, nullptr, nullptr), ECode::Success) << Reason();
+    Use(mDisk, model, 0);
+    std::shared_ptr<DiskInfo> info;
+    EXPECT_EQ(Util::GetDiskInfo(mDisk, DiskInfo::kDiskType | DiskInfo::kAllocated, info),
+              ECode::Success)
+        << Reason();
+    EXPECT_EQ(info->diskType, DiskType::kEagerZeroedThick);
+    EXPECT_GE(info->allocatedBytes, capacity * DISKLIB_SECTOR_SIZE);
+    EXPECT_EQ(Util::InflateDisk(mDisk, nullptr, nullptr), ECode::NotSupported);
+}
+
+TEST_F(HypervisorDiskTest, SnapshotsComeAndGo) {
+    const auto provider = DiskSnapshotProviderFactory::GetProvider();
+    DiskModel model(capacity, 4);
+    Use(mDisk, model, 10);
+    std::shared_ptr<DiskPath> top = mDisk;
+    std::vector<std::shared_ptr<SnapshotUuid>> snapshots(3);
+    for (auto& snapshot : snapshots) {
+        std::shared_ptr<DiskPath> child;
+        ASSERT_EQ(SnapshotUuid::GenerateRandom(snapshot), ECode::Success);
+        ASSERT_EQ(provider->CreateSnapshot(
+                      top, snapshot, {{DiskSnapshot::HRB_SNAPID, snapshot->AsString()}}, child),
+                  ECode::Success)
+            << Reason();
+        top = child;
+        Use(top, model, 10);
+    }
+    const auto moved = [&](const std::shared_ptr<DiskPath>& path) {
+        top = path;
+        return ECode::Success;
+    };
+    for (const size_t i : {1, 2, 0}) {
+        SCOPED_TRACE(i);
+        ASSERT_EQ(provider->DeleteSnapshot(top, snapshots[i]->AsString(), moved), ECode::Success)
+            << Reason();
+        Use(top, model, 3);
+    }
+    EXPECT_EQ(top->Value(), mDisk->Value());
+}
+
+}  // namespace
