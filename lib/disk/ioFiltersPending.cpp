@@ -17,8 +17,11 @@ DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle) {
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError DiskLibFiltLibInit(DiskLibHandle, const DiskLibInfo*, bool) {
-    return DISKLIB_SUCCESS;
+// Without its filters a disk would be read and written in a form that they don't know.
+DiskLibError DiskLibFiltLibInit(DiskLibHandle handle, const DiskLibInfo* info, bool) {
+    constexpr DiskLibOpenFlags without = OPEN_NOIO | OPEN_INFO_ONLY | OPEN_NOFILTERS;
+    const bool needed = (handle->openFlags & without) == 0 && info != nullptr;
+    return needed && info->numIOFilters > 0 ? DISKLIB_NOTSUPPORTED : DISKLIB_SUCCESS;
 }
 
 DiskLibError DiskLibFiltLibExit(DiskLibHandle) {

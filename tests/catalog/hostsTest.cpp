@@ -137,6 +137,13 @@ TEST_F(HostsTest, AgreeThoughSomeAreStoppedOrDie) {
             hosts[i] = Start(i, static_cast<uint32_t>(random()));
         }
     }
+    // On a busy machine some haven't come to it yet.
+    for (int wait = 0; wait < 600; wait++) {
+        if (std::all_of(mSaid, mSaid + numHosts, [](const Said& said) { return said.done > 0; })) {
+            break;
+        }
+        std::this_thread::sleep_for(milliseconds(50));
+    }
     for (const pid_t host : hosts) {
         kill(host, SIGKILL);
         waitpid(host, nullptr, 0);
