@@ -14,7 +14,10 @@ uint32_t RefuseSyscall(uint32_t, const uint64_t*, int32_t*) {
     return statusNotSupported;
 }
 
-int RefuseIoctl(int, uint32_t, void*) {
+int RefuseIoctl(int descriptor, uint32_t command, void* argument) {
+    if (command == IOCTLCMD_SCSI) {  // Linux has it, too, and sees by itself what isn't for it
+        return ioctl(descriptor, command, argument);
+    }
     errno = ENOTTY;
     return -1;
 }
@@ -60,7 +63,8 @@ uint32_t Kernel_SyscallWithArguments(uint32_t number, const uint64_t arguments[6
 }
 
 int Kernel_Ioctl(int descriptor, uint32_t command, void* argument) {
-    if (command >= IOCTLCMD_GARN_START && command <= IOCTLCMD_GARN_END) {
+    if ((command >= IOCTLCMD_GARN_START && command <= IOCTLCMD_GARN_END) ||
+        command == IOCTLCMD_SCSI) {
         return Table().Ioctl(descriptor, command, argument);
     }
     return ioctl(descriptor, command, argument);

@@ -28,6 +28,8 @@ enum KernelIoctlCommand : uint32_t {
     IOCTLCMD_GARN_CHANGE_LAYOUT_2 = 3029,
     IOCTLCMD_GARN_MOVEDATA = 3030,
     IOCTLCMD_GARN_DELTADISKS = 3033,
+    IOCTLCMD_GARN_CHANGE_TRACKING = 3035,
+    IOCTLCMD_GARN_MIRROR = 3044,
     IOCTLCMD_GARN_GET_UNMAP_GRANULARITY = 3048,
     IOCTLCMD_GARN_BLOCK_UNMAP = 3049,
     IOCTLCMD_GARN_SHRINK_DISK = 3050,
@@ -37,6 +39,7 @@ enum KernelIoctlCommand : uint32_t {
     IOCTLCMD_GARN_GET_MAX_FILE_SIZE = 3065,
     IOCTLCMD_GARN_SET_LOCK_FID = 3066,
     IOCTLCMD_GARN_GET_FSTYPE = 3070,
+    IOCTLCMD_GARN_FILTERS = 3073,  // of kernelFiltersInt.h
     IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE = 3077,
     IOCTLCMD_GARN_DEL_MULTIWRITER_LOCK_AT_CLOSE = 3079,
     IOCTLCMD_GARN_ALLOW_LENGTH_CHANGE = 3082,
@@ -44,12 +47,16 @@ enum KernelIoctlCommand : uint32_t {
     IOCTLCMD_GARN_CONVERT_ALLOCATION = 3119,
     IOCTLCMD_GETFILELOCKINFO = 3122,
     IOCTLCMD_GARN_END = 3129,
+    IOCTLCMD_SCSI = 0x2285,  // for a disk: as SG_IO of Linux, but for several commands at once
 };
 
 // What the library and its kernel compare to see that they fit together: the checksum of the
 // system-call interface and the digest of the sys-info definitions.
 constexpr uint32_t kernelApiChecksum = 0x5158A0C3;
 constexpr char kernelDefinitionsDigest[] = "7d1f0c52a9be4e36b84c60f3ed29571a";
+
+// The file system of flash volumes in the sys-info tree.
+constexpr uint32_t kernelFlashFileSystem = 0x4D4C5254;
 
 struct KernelInterface {
     // Returns the kernel's status. *errorNumber is 0 on entry; what is stored there becomes, with
@@ -83,8 +90,8 @@ KernelHost Kernel_GetHost();
 // Calls the kernel and sets errno when it names an error; Kernel_Syscall below is easier to call.
 uint32_t Kernel_SyscallWithArguments(uint32_t number, const uint64_t arguments[6]);
 
-// As ioctl(): -1 with errno after a failure. Commands of the cluster file system go to the table,
-// all others to the operating system.
+// As ioctl(): -1 with errno after a failure. The commands above go to the table, all others to the
+// operating system.
 int Kernel_Ioctl(int descriptor, uint32_t command, void* argument);
 
 // As open(); see KernelInterface for `lock`. Where there is no kernel to grant it the file is

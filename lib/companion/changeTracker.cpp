@@ -158,6 +158,7 @@ ChangeTrackerError ChangeTracker_Init(const char* diskPath, uint64_t capacity, u
             *tracker = nullptr;
             return error;
         }
+        ChangeTrackerRemoveMirror(path.c_str());
     }
     return ChangeTrackerInitInternal(diskPath != nullptr ? path.c_str() : nullptr, diskPath,
                                      capacity, blockSize, type, tracker);
@@ -166,11 +167,15 @@ ChangeTrackerError ChangeTracker_Init(const char* diskPath, uint64_t capacity, u
 ChangeTrackerError ChangeTracker_Resume(const char* trackingPath, const char* diskPath,
                                         DiskLibOpenFlags diskFlags, uint64_t capacity,
                                         ChangeTracker** tracker) {
+    if ((diskFlags & (OPEN_NOIO | OPEN_RDONLY)) == 0) {
+        ChangeTrackerRemoveMirror(trackingPath);
+    }
     return ChangeTrackerOpenInt(trackingPath, diskPath, diskFlags, capacity, true, tracker);
 }
 
 void ChangeTracker_Done(ChangeTracker* tracker) {
     if (tracker != nullptr) {
+        ChangeTracker_UnMirror(tracker, true);
         FileIO_Close(&tracker->file);
         delete tracker;
     }

@@ -73,6 +73,11 @@ struct BlockTrackExtent {  // in sectors
     uint64_t length;
 };
 
+struct ChangeTrackerProgress {
+    uint64_t done;
+    uint64_t total;
+};
+
 // What changed between two points. Sizes are in sectors.
 struct BlockTrackChangeInfo {
     struct {
@@ -182,6 +187,13 @@ ChangeTrackerError ChangeTracker_StartCombine(ChangeTracker* tracker, const char
                                               ChangeTracker** target);
 ChangeTrackerError ChangeTracker_EndCombine(ChangeTracker* target, ChangeTracker* source,
                                             bool copy);
+
+// Lets the kernel copy the tracking file, and write to both files, until the copy is wanted: the
+// next clone takes it, and whatever else becomes of the tracker deletes it.
+ChangeTrackerError ChangeTracker_Mirror(ChangeTracker* tracker);
+ChangeTrackerError ChangeTracker_UnMirror(ChangeTracker* tracker, bool deleteMirrorFile);
+ChangeTrackerError ChangeTracker_GetMirrorCopyProgress(const ChangeTracker* tracker,
+                                                       ChangeTrackerProgress* progress);
 
 // Constant texts for any code: as a message-id text (system/msgId.h), and in English alone.
 const char* ChangeTracker_Err2MsgString(uint32_t error);

@@ -256,7 +256,8 @@ ChangeTrackerError ChangeTrackerUpdateHeader(ChangeTracker* tracker, uint32_t mo
     header.minorVersion = 0;
     header.headerSize = sizeof header;
     header.capacity = tracker->capacity;
-    header.flags = (header.flags & ~CTK_MODE_MASK) | (tracker->invalid ? CTK_MODE_IN_USE : mode);
+    header.flags = (header.flags & ~CTK_MODE_MASK) |
+                   (tracker->invalid || tracker->kernelFailed ? CTK_MODE_IN_USE : mode);
     header.blockSize = static_cast<uint32_t>(tracker->blockSize);
     header.numBlocks = static_cast<uint32_t>(tracker->NumBlocks());
     UUID uuid = {};

@@ -9,7 +9,9 @@
 
 #include "companion/cbtBitmap.h"
 #include "companion/changeTracker.h"
+#include "companion/changeTrackerQlx.h"
 #include "io/fileIO.h"
+#include "object/objLib.h"
 #include "platform/log.h"
 
 // The blocks that were written since an epoch.
@@ -59,6 +61,16 @@ constexpr uint32_t CTK_MODE_CLEAN = 1;
 constexpr uint32_t CTK_MODE_MASK = 3;
 constexpr uint32_t CTK_ALL_USED_MARKED = 4;
 
+// The kernel's node before the data of a disk on its volumes, which finds what others write there.
+struct KernelTracking {
+    ObjHandle dataHandle;  // where the disk's requests went without it
+    uint64_t dataFileID;
+    ObjHandle node;
+    uint64_t capacity;  // these two in bytes
+    uint64_t blockSize;
+    std::string path;
+};
+
 // Changes go to the newest map. A flush starts another one and writes the older ones to the file.
 // There is always a map of the committed epoch, which nobody's session has; every write since the
 // last flush is in it or in a newer one.
@@ -71,7 +83,12 @@ struct ChangeTracker {
     bool readOnly;
     // The history can't be trusted: questions are refused, and the file is never marked clean.
     std::atomic<bool> invalid;
-    ChangeTrackerHeader header;  // as it was last read or written
+    std::unique_ptr<KernelTracking> kernel;
+    // What the kernel found may be missing: the file isn't marked clean until the next time that it
+    // could be asked.
+    std::atomic<bool> kernelFailed;
+    ChangeTrackerMirror* mirror;  // of the file, which then is the mirror's node
+    ChangeTrackerHeader header;   // as it was last read or written
     std::atomic<uint32_t> flushCountdown;
     mutable std::recursive_mutex operationLock;  // around whole operations, but not around writes
 
@@ -119,6 +136,9 @@ std::string ChangeTrackerCompanionName(const std::string& path, const char* tag)
 bool ChangeTrackerOwnsFile(const char* path);
 // The name that a disk's tracking file gets. Refused when a file of another kind has it.
 ChangeTrackerError ChangeTrackerClaimName(const char* diskPath, std::string* trackingPath);
+
+// Deletes the mirror that a process left which was killed.
+void ChangeTrackerRemoveMirror(const char* trackingPath);
 
 // A new tracker, and with a path its new file.
 ChangeTrackerError ChangeTrackerInitInternal(const char* trackingPath, const char* diskPath,

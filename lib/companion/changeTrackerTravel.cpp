@@ -89,6 +89,24 @@ ChangeTrackerError StartHistoryOfClone(uint64_t capacity, uint32_t type, const c
     return ChangeTracker_Init(newDiskPath, capacity, 0, type, clone);
 }
 
+// The mirror of the file is what the clone needs already. FALSE: it has to be copied.
+bool CloneMirrorToCtk(ChangeTracker* tracker, const char* newDiskPath, ChangeTracker** clone) {
+    const std::string mirror = ChangeTrackerCompanionName(tracker->path, "mirror");
+    ChangeTrackerProgress progress = {};
+    const bool isWhole =
+        ChangeTracker_GetMirrorCopyProgress(tracker, &progress) == CHANGETRACKER_OK &&
+        progress.done == progress.total;
+    std::string path;
+    if (ChangeTracker_UnMirror(tracker, !isWhole) != CHANGETRACKER_OK || !isWhole ||
+        ChangeTrackerClaimName(newDiskPath, &path) != CHANGETRACKER_OK ||
+        File_Rename(mirror.c_str(), path.c_str()) != 0) {
+        ChangeTrackerRemoveMirror(tracker->path.c_str());
+        return false;
+    }
+    return ChangeTrackerOpenInt(path.c_str(), newDiskPath, 0, tracker->capacity, false, clone) ==
+           CHANGETRACKER_OK;
+}
+
 // Replaces the file of a closed tracker by a clean copy of the source's.
 ChangeTrackerError TakeHistoryOver(const std::string& path, const ChangeTracker* source) {
     const std::string temporary = path + "-tmp";
@@ -159,6 +177,7 @@ ChangeTrackerError ChangeTracker_Rename(ChangeTracker* tracker, const char* newD
     if (!tracker->HasFile()) {
         return CHANGETRACKER_OK;
     }
+    ChangeTracker_UnMirror(tracker, true);
     std::string path;
     const ChangeTrackerError error = ChangeTrackerClaimName(newDiskPath, &path);
     if (error != CHANGETRACKER_OK) {
@@ -182,6 +201,9 @@ ChangeTrackerError ChangeTracker_Clone(ChangeTracker* tracker, const char* newDi
     const bool trusted = !tracker->invalid &&
                          (tracker->readOnly || ChangeTrackerFlushChangeInfo(
                                                    tracker, CTK_MODE_IN_USE) == CHANGETRACKER_OK);
+    if (trusted && tracker->mirror != nullptr && CloneMirrorToCtk(tracker, newDiskPath, clone)) {
+        return CHANGETRACKER_OK;
+    }
     return trusted ? ChangeTrackerCloneFD(tracker->capacity, newDiskPath, &tracker->file, clone)
                    : StartHistoryOfClone(tracker->capacity, tracker->type, newDiskPath, clone);
 }
@@ -236,4 +258,84 @@ ChangeTrackerError ChangeTracker_EndCombine(ChangeTracker* target, ChangeTracker
     }
     const std::lock_guard operation(source->operationLock);
     return source->invalid ? CHANGETRACKER_NEEDREINIT : TakeHistoryOver(path, source);
+}
+
+// --- Mirrors
+
+void ChangeTrackerRemoveMirror(const char* trackingPath) {
+    const std::string path = ChangeTrackerCompanionName(trackingPath, "mirror");
+    if (File_Exists(path.c_str()) && ChangeTrackerOwnsFile(path.c_str())) {
+        File_UnlinkIfExists(path.c_str());
+    }
+}
+
+ChangeTrackerError ChangeTracker_Mirror(ChangeTracker* tracker) {
+    const std::lock_guard operation(tracker->operationLock);
+    if (!tracker->HasFile() || tracker->mirror != nullptr) {
+        return CHANGETRACKER_OK;
+    }
+    const std::string path = ChangeTrackerCompanionName(tracker->path, "mirror");
+    FileIODescriptor copy;
+    FileIO_Invalidate(&copy);
+    if (!ChangeTrackerOwnsFile(path.c_str()) ||
+        !DiskLibOk(DiskLibCreateFile(path.c_str(), tracker->path.c_str(), true))) {
+        Warning("DISKLIB-CTK   : %s: Failed to create CTK file %s.\n", __func__, path.c_str());
+        return CHANGETRACKER_NOTOPEN;
+    }
+    constexpr uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
+    if (FileIO_Open(&copy, path.c_str(), access, FILEIO_OPEN) != FILEIO_SUCCESS) {
+        Warning("DISKLIB-CTK   :%s: Failed to open the mirror file %s. Destroying it.\n", __func__,
+                path.c_str());
+        File_UnlinkIfExists(path.c_str());
+        return CHANGETRACKER_NOTOPEN;
+    }
+    FileIODescriptor node;
+    if (!ChangeTrackerQlx_CreateMirror(&tracker->mirror, &node, &tracker->file, &copy)) {
+        Warning("DISKLIB-CTK   :%s: Failed to create mirror node.\n", __func__);
+        FileIO_CloseAndUnlink(&copy);
+        return CHANGETRACKER_CREATEMIRROR;
+    }
+    tracker->file = node;
+    if (!ChangeTrackerQlx_MirrorCopyStart(tracker->mirror)) {
+        Warning("DISKLIB-CTK   :%s: Failed to start mirror copy.\n", __func__);
+        ChangeTracker_UnMirror(tracker, true);
+        return CHANGETRACKER_STARTMIRRORCOPY;
+    }
+    return CHANGETRACKER_OK;
+}
+
+ChangeTrackerError ChangeTracker_UnMirror(ChangeTracker* tracker, bool deleteMirrorFile) {
+    const std::lock_guard operation(tracker->operationLock);
+    if (tracker->mirror == nullptr) {
+        return CHANGETRACKER_OK;
+    }
+    const bool isEnded = ChangeTrackerQlx_MirrorCopyEnd(tracker->mirror);
+    FileIO_Close(&tracker->file);
+    FileIODescriptor copy;
+    const bool isDestroyed =
+        ChangeTrackerQlx_DestroyMirror(&tracker->mirror, &tracker->file, &copy);
+    const FileIOResult result =
+        deleteMirrorFile ? FileIO_CloseAndUnlink(&copy) : FileIO_Close(&copy);
+    if (!isEnded || !isDestroyed || result != FILEIO_SUCCESS) {
+        Warning("DISKLIB-CTK   :%s: Failed to end the mirror of %s.\n", __func__,
+                tracker->path.c_str());
+    }
+    if (!isEnded) {
+        return CHANGETRACKER_ENDMIRRORCOPY;
+    }
+    if (!isDestroyed) {
+        return CHANGETRACKER_DESTROYMIRROR;
+    }
+    return result == FILEIO_SUCCESS ? CHANGETRACKER_OK : CHANGETRACKER_IO;
+}
+
+ChangeTrackerError ChangeTracker_GetMirrorCopyProgress(const ChangeTracker* tracker,
+                                                       ChangeTrackerProgress* progress) {
+    const std::lock_guard operation(tracker->operationLock);
+    if (tracker->mirror == nullptr) {
+        return CHANGETRACKER_FAILED;
+    }
+    return ChangeTrackerQlx_GetMirrorCopyProgress(tracker->mirror, progress)
+               ? CHANGETRACKER_OK
+               : CHANGETRACKER_MIRRORCOPYSTATUS;
 }

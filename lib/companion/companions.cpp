@@ -41,9 +41,14 @@ DiskLibError DiskLibStopCompanions(DiskLibHandle handle) {
     return error;
 }
 
-DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool, std::vector<std::string>* files) {
+DiskLibError DiskLibNotifyDelete(DiskLibHandle handle, bool marked,
+                                 std::vector<std::string>* files) {
+    DiskLibError error = DiskLibNotifyFiltersOfDelete(handle, marked);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     ChainInfo* record = nullptr;
-    const DiskLibError error = DiskChainGetInfo(handle->chain, &record);
+    error = DiskChainGetInfo(handle->chain, &record);
     const OwnedChainInfo info(record);
     if (!DiskLibOk(error)) {
         return error;
@@ -61,20 +66,27 @@ DiskLibError DiskLibRenameCompanions(DiskLibHandle handle, const char* source,
             DiskLibBlockTrackRename(handle, source);
         }
     }
+    if (DiskLibOk(error)) {
+        error = DiskLibDigestRename(handle, source, destination);
+        if (!DiskLibOk(error)) {
+            DiskLibSidecarRename(handle, source);
+            DiskLibBlockTrackRename(handle, source);
+        }
+    }
     return error;
 }
 
-DiskLibError DiskLibPrepareGrow(DiskLibHandle, uint64_t, DiskLibProgressFunc, void*) {
-    return DISKLIB_SUCCESS;
+DiskLibError DiskLibPrepareGrow(DiskLibHandle handle, uint64_t capacity,
+                                DiskLibProgressFunc progress, void* progressData) {
+    DiskLibError error = DiskLibNotifyGrow(handle, capacity, progress, progressData);
+    if (DiskLibOk(error)) {
+        error = DiskLibDigestPrepareGrow(handle, capacity);
+    }
+    return DiskLibOk(error) ? DiskLibBlockTrackShutdown(handle, TrackingEnd::Pause) : error;
 }
 
 DiskLibError DiskLibFinishGrow(DiskLibHandle handle, uint64_t capacity) {
     DiskLibBlockTrackResize(handle, capacity);
-    return DISKLIB_SUCCESS;
-}
-
-DiskLibError DiskLibNotifyCollapse(DiskLibHandle handle, uint32_t firstLink, uint32_t numLinks,
-                                   DiskLibProgressFunc progress, void* progressData) {
-    return DiskLibSidecarCollapse(handle, firstLink, firstLink + numLinks - 1, progress,
-                                  progressData);
+    DiskLibBlockTrackContinue(handle);
+    return DiskLibDigestFinishGrow(handle, capacity);
 }

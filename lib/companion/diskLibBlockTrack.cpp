@@ -1,5 +1,6 @@
 #include "companion/diskLibBlockTrack.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -11,6 +12,7 @@
 #include "disk/diskLibIOInt.h"
 #include "io/file.h"
 #include "object/objLib.h"
+#include "thread/poll.h"
 
 #define TRACK_LOG(level, format, ...) DISKLIB_LOG(level, "LIB_BLOCKTRACK   ", format, __VA_ARGS__)
 
@@ -36,8 +38,9 @@ constexpr DiskLibError FromTracker(ChangeTrackerError error) {
     return error == CHANGETRACKER_OK ? DISKLIB_SUCCESS : DISKLIB_CHANGETRACK | error << 8;
 }
 
+// With all changes that the kernel found; the numbers are for sessions.
 DiskLibError DiskLibBlockTrackGetTracker(DiskLibHandle handle, bool allowReadOnly,
-                                         ChangeTracker** tracker) {
+                                         ChangeTracker** tracker, uint64_t* numbers = nullptr) {
     if (!DiskLibHandleIsValid(handle)) {
         return DISKLIB_INVAL;
     }
@@ -45,7 +48,9 @@ DiskLibError DiskLibBlockTrackGetTracker(DiskLibHandle handle, bool allowReadOnl
         return DISKLIB_RDONLY;
     }
     *tracker = handle->changeTracker;
-    return *tracker != nullptr ? DISKLIB_SUCCESS : FromTracker(CHANGETRACKER_NOTRACKING);
+    return *tracker != nullptr ? ChangeTrackerQlx_UpdateChangeInfo(
+                                     handle, numbers, numbers != nullptr ? numbers + 1 : nullptr)
+                               : FromTracker(CHANGETRACKER_NOTRACKING);
 }
 
 // A new record of what is in the map, which it takes over.
@@ -122,11 +127,44 @@ bool MapUsedAreas(DiskLibHandle handle, ChangeMap* map) {
 
 // Without this nobody could ask what changed since epoch 0.
 void MarkAllUsedAreas(DiskLibHandle handle, ChangeTracker* tracker) {
-    const OwnedChangeMap map = ChangeMapCreate(tracker);
-    if (map != nullptr && MapUsedAreas(handle, map.get()) &&
-        ChangeTrackerAddChanges(tracker, map.get()) == CHANGETRACKER_OK) {
+    if (ChangeTrackerQlx_MarkAllUsedAreas(handle, tracker)) {
         ChangeTracker_SetAllUsedBlocksAsMarked(tracker);
     }
+}
+
+// A snapshot that waits for the mirror of the disk's tracking file.
+struct Preparation {
+    DiskLibHandle handle;
+    BlockTrackPreparedCB done;
+    void* doneData;
+    DiskLibProgressFunc progress;
+    void* progressData;
+};
+
+constexpr PollClassSet pollClasses = 3;
+constexpr int64_t pollInterval = 100000;  // microseconds
+
+void DiskLibBlockTrackMirrorProgress(void* clientData) {
+    auto* waiting = static_cast<Preparation*>(clientData);
+    ChangeTrackerProgress progress = {};
+    DiskLibError error =
+        FromTracker(ChangeTracker_GetMirrorCopyProgress(waiting->handle->changeTracker, &progress));
+    if (DiskLibOk(error) && progress.done != progress.total) {
+        if (waiting->progress == nullptr ||
+            waiting->progress(waiting->progressData, progress.done, progress.total)) {
+            return;
+        }
+        error = DISKLIB_CANCELLED;
+    }
+    if (!DiskLibOk(error)) {
+        Failed("mirror the tracking file", error);
+        DiskLib_BlockTrackSnapshotFailed(waiting->handle);
+    }
+    // The host may close the disk when it hears of the end.
+    Poll_CallbackRemove(pollClasses, PollFlagPeriodic, DiskLibBlockTrackMirrorProgress, waiting,
+                        PollEventTimer);
+    const std::unique_ptr<Preparation> ended(waiting);
+    ended->done(ended->doneData, 0, error);
 }
 
 DiskLibError CheckObjectType(const DiskLinkInfo* link) {
@@ -140,6 +178,12 @@ DiskLibError CheckObjectType(const DiskLinkInfo* link) {
 }
 
 }  // namespace
+
+bool ChangeTrackerQlx_MarkAllUsedAreas(DiskLibHandle handle, ChangeTracker* tracker) {
+    const OwnedChangeMap map = ChangeMapCreate(tracker);
+    return map != nullptr && MapUsedAreas(handle, map.get()) &&
+           ChangeTrackerAddChanges(tracker, map.get()) == CHANGETRACKER_OK;
+}
 
 // --- What the disk needs
 
@@ -221,16 +265,28 @@ DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const ChainInfo* info
     }
     handle->changeTracker = tracker;
     handle->writesUntracked = false;
+    DiskLibBlockTrackContinue(handle);
     if (!tracker->readOnly && !ChangeTracker_AllUsedBlocksAreMarked(tracker)) {
         MarkAllUsedAreas(handle, tracker);
     }
     return DISKLIB_SUCCESS;
 }
 
+void DiskLibBlockTrackContinue(DiskLibHandle handle) {
+    const DiskLibError error = ChangeTrackerQlx_Attach(handle);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB   : Could not attach molbane change tracker: %s (0x%x). Disk will be "
+            "opened, but change tracking info vill be invalidated.\n",
+            DiskLib_Err2String(error), error);
+    }
+}
+
 DiskLibError DiskLibBlockTrackShutdown(DiskLibHandle handle, TrackingEnd end) {
     ChangeTracker* tracker = handle->changeTracker;
     if (tracker != nullptr) {
         DiskLibWaitForRequests(handle);  // whose ranges count as written when they end
+        ChangeTrackerQlx_UpdateChangeInfo(handle, nullptr, nullptr);
+        ChangeTrackerQlx_Detach(handle);
     }
     if (end == TrackingEnd::Pause) {
         return DISKLIB_SUCCESS;
@@ -326,6 +382,7 @@ DiskLibError DiskLib_BlockTrackActivate(DiskLibHandle handle, uint64_t blockSize
         }
         return error;
     }
+    DiskLibBlockTrackContinue(handle);
     if (withFile) {
         MarkAllUsedAreas(handle, tracker);
     }
@@ -428,7 +485,10 @@ DiskLibError DiskLib_BlockTrackFlush(DiskLibHandle handle) {
     if (tracker == nullptr) {
         return DISKLIB_SUCCESS;
     }
-    const DiskLibError error = FromTracker(ChangeTracker_Flush(tracker, true));
+    DiskLibError error = ChangeTrackerQlx_UpdateChangeInfo(handle, nullptr, nullptr);
+    if (DiskLibOk(error)) {
+        error = FromTracker(ChangeTracker_Flush(tracker, true));
+    }
     return DiskLibOk(error) ? error : Failed("flush tracker change info", error);
 }
 
@@ -545,7 +605,8 @@ DiskLibError DiskLib_BlockTrackQuerySession(DiskLibHandle handle, BlockTrackSess
     }
     *changes = nullptr;
     ChangeTracker* tracker = nullptr;
-    const DiskLibError error = DiskLibBlockTrackGetTracker(handle, false, &tracker);
+    uint64_t numbers[2] = {};
+    const DiskLibError error = DiskLibBlockTrackGetTracker(handle, false, &tracker, numbers);
     if (!DiskLibOk(error) || !DiskLibOk(session->error)) {
         return DiskLibOk(error) ? session->error : error;
     }
@@ -555,6 +616,7 @@ DiskLibError DiskLib_BlockTrackQuerySession(DiskLibHandle handle, BlockTrackSess
         FromTracker(ChangeTracker_SwapChangeMap(tracker, position->uuid, position->epoch, &map));
     if (DiskLibOk(session->error)) {
         *changes = NewChangeInfo(position->uuid, position->epoch, map->endEpoch, map);
+        std::copy(numbers, numbers + 2, (*changes)->kernelValues);
         position->epoch = map->endEpoch;
     }
     return session->error;
@@ -618,6 +680,7 @@ DiskLibError DiskLib_BlockTrackClone(DiskLibHandle source, const char* newDiskPa
     ChangeTracker* clone = nullptr;
     ChangeTrackerError trackerError = CHANGETRACKER_OK;
     if (ChangeTracker* tracker = source->changeTracker; tracker != nullptr) {
+        ChangeTrackerQlx_UpdateChangeInfo(source, nullptr, nullptr);
         trackerError = ChangeTracker_Clone(tracker, newDiskPath, &clone);
     } else if (const std::string path = DiskLibTrackingFile(info->links.front()); !path.empty()) {
         trackerError = ChangeTracker_CloneFile(path.c_str(), info->links.front()->capacity, 0,
@@ -695,6 +758,42 @@ DiskLibError DiskLib_BlockTrackEndCombine(DiskLibHandle handle, bool copy, Chang
     const ChangeTrackerError trackerError =
         ChangeTracker_EndCombine(target, handle->changeTracker, copy && DiskLibOk(error));
     return DiskLibOk(error) ? FromTracker(trackerError) : error;
+}
+
+// --- Snapshots that the storage takes
+
+DiskLibError DiskLib_BlockTrackSnapshotPrepare(DiskLibHandle handle, BlockTrackPreparedCB done,
+                                               void* doneData, DiskLibProgressFunc progress,
+                                               void* progressData) {
+    ChangeTracker* tracker = DiskLibHandleIsValid(handle) ? handle->changeTracker.load() : nullptr;
+    if (tracker == nullptr || !tracker->HasFile()) {  // there is nothing to wait for
+        done(doneData, 0, DiskLibHandleIsValid(handle) ? DISKLIB_SUCCESS : DISKLIB_INVAL);
+        return DISKLIB_ASYNC;
+    }
+    DiskLibError error = DiskLib_BlockTrackFlush(handle);
+    if (DiskLibOk(error)) {
+        error = FromTracker(ChangeTracker_Mirror(tracker));
+    }
+    auto waiting = std::make_unique<Preparation>(handle, done, doneData, progress, progressData);
+    if (DiskLibOk(error) &&
+        Poll_Callback(pollClasses, PollFlagPeriodic, DiskLibBlockTrackMirrorProgress, waiting.get(),
+                      PollEventTimer, pollInterval, nullptr) == POLL_REGISTERED) {
+        waiting.release();
+        return DISKLIB_ASYNC;
+    }
+    if (DiskLibOk(error)) {
+        DiskLib_BlockTrackSnapshotFailed(handle);
+        error = DISKLIB_INVAL;
+    }
+    done(doneData, 0, Failed("mirror the tracking file", error));
+    return DISKLIB_ASYNC;
+}
+
+DiskLibError DiskLib_BlockTrackSnapshotFailed(DiskLibHandle handle) {
+    ChangeTracker* tracker = DiskLibHandleIsValid(handle) ? handle->changeTracker.load() : nullptr;
+    const DiskLibError error =
+        tracker != nullptr ? FromTracker(ChangeTracker_UnMirror(tracker, true)) : DISKLIB_SUCCESS;
+    return DiskLibOk(error) ? error : Failed("unmirror block tracking", error);
 }
 
 // --- Names

@@ -66,6 +66,15 @@ DiskLibError DiskLib_BlockTrackStartCombine(DiskLibHandle handle, uint32_t first
                                             uint32_t numLinks, ChangeTracker** target);
 DiskLibError DiskLib_BlockTrackEndCombine(DiskLibHandle handle, bool copy, ChangeTracker* target);
 
+// Before the storage takes a snapshot of the disk: lets the kernel begin a copy of the tracking
+// file, which the snapshot gets as its own. The result is always DISKLIB_ASYNC; `done` may be
+// called before that, else on the poll loop, and until then nothing else is asked of the tracking.
+typedef void (*BlockTrackPreparedCB)(void* clientData, uint32_t reserved, DiskLibError error);
+DiskLibError DiskLib_BlockTrackSnapshotPrepare(DiskLibHandle handle, BlockTrackPreparedCB done,
+                                               void* doneData, DiskLibProgressFunc progress,
+                                               void* progressData);
+DiskLibError DiskLib_BlockTrackSnapshotFailed(DiskLibHandle handle);  // there will be none
+
 // The tracking file of the disk, or NULL, and the name that it gets for a path.
 char* DiskLib_BlockTrackFileName(DiskLibHandle handle);
 char* DiskLib_BlockTrackMakeFileName(const char* path);

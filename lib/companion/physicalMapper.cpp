@@ -15,8 +15,8 @@
 #include "disk/diskChainInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibInt.h"
-#include "object/physicalLayoutInt.h"
 #include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 
 struct QlxMapperHandle {
@@ -52,13 +52,6 @@ enum Place : uint32_t {
     PLACE_VOLUME = 2,
     PLACE_LOGICAL_VOLUME = 3,
     PLACE_KERNEL = 4,
-};
-
-struct [[gnu::packed]] LayoutChange {
-    uint64_t first;
-    uint64_t second;
-    uint8_t value;
-    uint32_t result;
 };
 
 using OwnedMapper = std::unique_ptr<QlxMapperHandle>;
@@ -136,7 +129,7 @@ bool ReadAllocation(QlxMapperHandle* mapper) {
     return true;
 }
 
-bool QlxMapperGetPhysicalMappingByBV(QlxMapperHandle* mapper, PhysicalLayoutRequest* layout) {
+bool QlxMapperGetPhysicalMappingByBV(QlxMapperHandle* mapper, KernelPhysicalLayout* layout) {
     const uint64_t position = mapper->position;
     const BitVector* known = mapper->allocated.get();
     const bool isKnown = known != nullptr && position >= mapper->allocatedFrom &&
@@ -155,7 +148,7 @@ bool QlxMapperGetPhysicalMappingByBV(QlxMapperHandle* mapper, PhysicalLayoutRequ
     return true;
 }
 
-bool QlxMapperGetPhysicalMapping(QlxMapperHandle* mapper, PhysicalLayoutRequest* layout) {
+bool QlxMapperGetPhysicalMapping(QlxMapperHandle* mapper, KernelPhysicalLayout* layout) {
     layout->offset = mapper->position;
     layout->mode = mapper->tellsHoles ? 1 : 0;
     if (QlxMapperObjUsesBitmapExtents(mapper->object)) {
@@ -175,7 +168,7 @@ bool QlxMapperGetPhysicalMapping(QlxMapperHandle* mapper, PhysicalLayoutRequest*
 }
 
 // FALSE: the kernel's answer names no device.
-bool NameDevice(const PhysicalLayoutRequest& layout, bool tellsHoles, QlxMapping* mapping) {
+bool NameDevice(const KernelPhysicalLayout& layout, bool tellsHoles, QlxMapping* mapping) {
     const uint8_t* device = layout.device;
     char* text = mapping->deviceId;
     switch (layout.place) {
@@ -279,7 +272,7 @@ BlkListError QlxMapper_NextMapping(QlxMapperHandle* mapper, const QlxMapping** m
         return BLKLIST_OUT_OF_RANGE;
     }
     const uint64_t limit = std::min(mapper->longest, mapper->size - mapper->position);
-    PhysicalLayoutRequest layout = {};
+    KernelPhysicalLayout layout = {};
     if (!QlxMapperGetPhysicalMapping(mapper, &layout)) {
         return BLKLIST_UNSPECIFIED;
     }
@@ -327,7 +320,7 @@ int QlxMapper_ChangeBlockLayout(QlxMapperHandle* mapper, uint32_t command, uint6
                 static_cast<int32_t>(command));
         return 1;
     }
-    LayoutChange change = {first, second, value, 0};
+    KernelLayoutChange change = {first, second, value, 0};
     const ObjLibError error =
         Ask(mapper, command == 1 ? IOCTLCMD_GARN_CHANGE_LAYOUT_1 : IOCTLCMD_GARN_CHANGE_LAYOUT_2,
             &change);

@@ -25,6 +25,7 @@ void DiskLibFlushChanges(DiskLibHandle handle);
 // already.
 DiskLibError DiskLibBlockTrackResume(DiskLibHandle handle, const ChainInfo* info);
 DiskLibError DiskLibBlockTrackShutdown(DiskLibHandle handle, TrackingEnd end);
+void DiskLibBlockTrackContinue(DiskLibHandle handle);  // after a pause
 // The disk has a new path, or a new size. A history that can't follow the size ends.
 DiskLibError DiskLibBlockTrackRename(DiskLibHandle handle, const char* newPath);
 void DiskLibBlockTrackResize(DiskLibHandle handle, uint64_t capacity);

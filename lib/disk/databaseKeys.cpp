@@ -58,6 +58,7 @@ constexpr DatabaseKey keys[] = {
     {"isNativeLinkedClone", DBKEY_PER_LINK, 0x40},
     {"objectParentUri", own, 0x20},
     {"abandonedNativeParentUri", DBKEY_SET_PARTIAL},
+    {"Rero_*", own | DBKEY_NOT_COMBINED, DBKEY_NEVER_COPIED},
 
     // Companions
     {"digestFilename", own | DBKEY_NOT_COMBINED, 0x4},

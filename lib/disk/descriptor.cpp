@@ -103,8 +103,8 @@ DiskLibError DescriptorExtractExtentName(const char* text, char** name) {
     const char* first = strchr(text, '"');
     const char* last = strrchr(text, '"');
     if (first == nullptr || first == last) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to parse %s quote in extent line.",
-                    first == nullptr ? "first" : "last");
+        DESCRIPTOR_LOG(logError, "Failed to parse %s quote in extent line.",
+                       first == nullptr ? "first" : "last");
         return DISKLIB_INVALIDDISK;
     }
     *name = UtilSafeStrdup0(std::string(first + 1, last).c_str());
@@ -128,8 +128,8 @@ Owned<char> DescriptorCurrentUri(const Descriptor* descriptor, const DescriptorE
     char* uri = nullptr;
     const ObjLibError error = ObjLib_LegacyUri2New(descriptor->fileName, name.get(), &uri);
     if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to get new uri for %s: %s", name.get(),
-                    ObjLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to get new uri for %s: %s", name.get(),
+                       ObjLib_Err2String(error));
         return nullptr;
     }
     return Owned<char>(uri);

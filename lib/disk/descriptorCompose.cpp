@@ -59,9 +59,8 @@ std::string DatabaseValue(const Descriptor* descriptor, const DDBEntry* entry) {
     DDBGetUint64(descriptor->ddb, "geometry.heads", &heads);
     DDBGetUint64(descriptor->ddb, "geometry.sectors", &sectors);
     if (heads == 0 || sectors == 0) {
-        DISKLIB_LOG(logWarning, "DSCPTR",
-                    "could not recompute geometry for RDM: heads=%lu, sectors=%lu.", heads,
-                    sectors);
+        DESCRIPTOR_LOG(logWarning, "could not recompute geometry for RDM: heads=%lu, sectors=%lu.",
+                       heads, sectors);
         return entry->value;
     }
     const uint64_t cylinders = descriptor->extents[0].size / heads / sectors;
@@ -78,7 +77,7 @@ const char* DescriptorExtentKeyword(ExtentType type) {
 DiskLibError DescriptorStrWriteHandleEncoding(std::string* text, StringEncoding encoding,
                                               bool* upgraded) {
     if (!Unicode_IsStringValidUTF8(text->c_str())) {
-        DISKLIB_LOG(logError, "DSCPTR", "'%s' is not in utf-8 encoding.", text->c_str());
+        DESCRIPTOR_LOG(logError, "'%s' is not in utf-8 encoding.", text->c_str());
         return DISKLIB_ENCODING;
     }
     if (encoding >= STRING_ENCODING_UTF16_LE && encoding <= STRING_ENCODING_UTF32) {
@@ -89,8 +88,7 @@ DiskLibError DescriptorStrWriteHandleEncoding(std::string* text, StringEncoding 
     }
     const Owned<char> bytes(Unicode_GetAllocBytes(text->c_str(), encoding));
     if (bytes == nullptr) {
-        DISKLIB_LOG(logInfo, "DSCPTR", "Upgrading encoding to utf-8 for string '%s'.",
-                    text->c_str());
+        DESCRIPTOR_LOG(logInfo, "Upgrading encoding to utf-8 for string '%s'.", text->c_str());
         *upgraded = true;
         return DISKLIB_SUCCESS;
     }
@@ -117,7 +115,7 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
                     !DescriptorHasLineEnd(entry->value);
     }
     if (!storable) {
-        DISKLIB_LOG(logError, "DSCPTR", "A text holds the end of a line.");
+        DESCRIPTOR_LOG(logError, "A text holds the end of a line.");
         return DISKLIB_INVAL;
     }
     const DiskLibError error = ConvertTexts(descriptor, &texts);
@@ -148,8 +146,8 @@ DiskLibError DescriptorCompose(Descriptor* descriptor, std::string* result) {
         const KeySafeError keyError = KeySafe_Export(descriptor->keySafe, &exported, &length);
         const Owned<char> keys(exported);
         if (keyError != KEYSAFE_ERROR_SUCCESS) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to export key safe: %s",
-                        KeySafeError_ToString(keyError));
+            DESCRIPTOR_LOG(logError, "Failed to export key safe: %s",
+                           KeySafeError_ToString(keyError));
             return DiskLib_MakeError(DISKLIB_KEYSAFE, keyError);
         }
         text += "encryptionKeys=\"" + std::string(keys.get()) + "\"\n";

@@ -50,8 +50,7 @@ DiskLibError ExportKeys(DiskLibCryptoCreateParam* crypto, CryptoSectorCipherCtx*
         DiskLibExportEncryptionKeys(crypto->userRing, crypto->dataKeys, &safe);
     const OwnedKeySafe keySafe(safe);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to export encryption keys: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to export encryption keys: %s", DiskLib_Err2String(error));
         return error;
     }
     char* text = nullptr;
@@ -105,7 +104,7 @@ DiskLibError Compose(const DiskLibCreateParam* param, const char* path,
         extents += line;
     }
     if (!storable) {
-        DISKLIB_LOG(logError, "DSCPTR", "A name holds the end of a line.");
+        DESCRIPTOR_LOG(logError, "A name holds the end of a line.");
         return DISKLIB_INVAL;
     }
     bool upgraded = false;
@@ -117,7 +116,7 @@ DiskLibError Compose(const DiskLibCreateParam* param, const char* path,
         }
     }
     if (upgraded) {
-        DISKLIB_LOG(logInfo, "DSCPTR", "Upgrading disk encoding to utf-8.");
+        DESCRIPTOR_LOG(logInfo, "Upgrading disk encoding to utf-8.");
         encoding = STRING_ENCODING_UTF8;
     } else {
         extents = converted[0];
@@ -178,8 +177,7 @@ DiskLibError FixParentName(const char* oldPath, const char* newPath, const char*
     const DiskLibError error = DiskLibGetRelativeFilePath(newPath, full.get(), &relative);
     result->reset(relative);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to get relative path: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to get relative path: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -205,8 +203,7 @@ DiskLibError MoveByCopy(Descriptor* descriptor, const char* oldPath, const char*
         const Owned<char> directory(text);
         const Owned<char> track(File_PathJoin(directory.get(), descriptor->changeTrackPath));
         if (!File_Exists(track.get())) {
-            DISKLIB_LOG(logError, "DSCPTR",
-                        "Change track file must be changed before descriptor move.");
+            DESCRIPTOR_LOG(logError, "Change track file must be changed before descriptor move.");
             return DISKLIB_INVAL;
         }
         work->changeTrackPath = UtilSafeStrdup0(descriptor->changeTrackPath);
@@ -223,12 +220,12 @@ DiskLibError MoveByCopy(Descriptor* descriptor, const char* oldPath, const char*
     work->changed = true;
     error = DescriptorWrite(work.get(), nullptr, true);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to generate new descriptor: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to generate new descriptor: %s",
+                       DiskLib_Err2String(error));
         return error;
     }
     if (const int systemError = File_UnlinkIfExists(oldPath); systemError != 0) {
-        DISKLIB_LOG(logError, "DSCPTR", "Cannot remove old disk descriptor '%s'", oldPath);
+        DESCRIPTOR_LOG(logError, "Cannot remove old disk descriptor '%s'", oldPath);
         File_UnlinkIfExists(newPath);
         return DiskLib_MakeErrorFromSystem(systemError > 0 ? systemError : EIO);
     }
@@ -278,23 +275,20 @@ DiskLibError DescriptorWriteFromCreateParam(const DiskLibCreateParam* param,
         error = Encrypt(keyRing, &text);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose descriptor: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to compose descriptor: %s", DiskLib_Err2String(error));
         return error;
     }
     if (param->fileName != nullptr) {
         error = DiskLibCreateFile(param->fileName, param->hintFile, false);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to create descriptor: %s",
-                        DiskLib_Err2String(error));
+            DESCRIPTOR_LOG(logError, "Failed to create descriptor: %s", DiskLib_Err2String(error));
             return error;
         }
     }
     target.isPackage = keyRing != nullptr;
     error = DescriptorWriteFromBuffer(target, text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to write descriptor: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to write descriptor: %s", DiskLib_Err2String(error));
         if (param->fileName != nullptr) {
             File_Unlink(param->fileName);
         }
@@ -347,12 +341,12 @@ DiskLibError DescriptorMove(Descriptor* descriptor, const char* oldPath, const c
         error = DescriptorWriteCompareDDB(descriptor, nullptr);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to generate new descriptor: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to generate new descriptor: %s",
+                       DiskLib_Err2String(error));
         return error;
     }
     if (const int systemError = File_UnlinkIfExists(oldPath); systemError != 0) {
-        DISKLIB_LOG(logError, "DSCPTR", "Cannot remove old disk descriptor '%s'", oldPath);
+        DESCRIPTOR_LOG(logError, "Cannot remove old disk descriptor '%s'", oldPath);
         DescriptorUpdateParent(descriptor, newPath, oldPath);
         DescriptorWriteCompareDDB(descriptor, nullptr);
         return DiskLib_MakeErrorFromSystem(systemError > 0 ? systemError : EIO);

@@ -48,15 +48,15 @@ DiskLibError ChooseOpener(const Descriptor* descriptor, const DescriptorExtent& 
     if (extent.type == EXTENT_SPARSE && (*flags & OPEN_HOSTEDIO) == 0 &&
         (descriptor->createType == DISKLIB_CREATE_TWOGB_SPARSE ||
          descriptor->createType == DISKLIB_CREATE_MONOLITHIC_SPARSE)) {
-        DISKLIB_LOG(logInfo, "DSCPTR",
-                    "Not opening hosted sparse extents on QLX without OPEN_HOSTEDIO. Force the "
-                    "caller to retry.");
+        DESCRIPTOR_LOG(logInfo,
+                       "Not opening hosted sparse extents on QLX without OPEN_HOSTEDIO. Force the "
+                       "caller to retry.");
         return DISKLIB_OBJ_HOSTEDIO_REQUIRED;
     }
     if (extent.type == EXTENT_FLAT) {
         if (!opener->text.ends_with(" 0")) {
-            DISKLIB_LOG(logError, "DSCPTR",
-                        "Cannot open hosted monoFlat disk with non-zero extent offset!");
+            DESCRIPTOR_LOG(logError,
+                           "Cannot open hosted monoFlat disk with non-zero extent offset!");
             return DISKLIB_NOTSUPPORTED;
         }
         opener->type = EXTENT_GARN;
@@ -76,12 +76,12 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
         error =
             interface->Open(&params, opener.text.c_str(), directory, descriptor->cipher, extent);
     } else {
-        DISKLIB_LOG(logError, "DSCPTR", "Extents of type %s are not supported.",
-                    DescriptorExtentKeyword(line.type));
+        DESCRIPTOR_LOG(logError, "Extents of type %s are not supported.",
+                       DescriptorExtentKeyword(line.type));
         error = DISKLIB_NOTSUPPORTED;
     }
     if (!DiskLibOk(error) && (params.openFlags & OPEN_FILLER_EXTENTS) != 0) {
-        DISKLIB_LOG(logInfo, "DSCPTR", "Failed to open the extent. Creating a filler extent.");
+        DESCRIPTOR_LOG(logInfo, "Failed to open the extent. Creating a filler extent.");
         error = ExtentGetInterface(EXTENT_ZERO)->Open(&params, line.text, nullptr, nullptr, extent);
     }
     return error;
@@ -92,7 +92,7 @@ DiskLibError OpenExtent(const Descriptor* descriptor, const DescriptorExtent& li
 DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags openFlags,
                                    const char* ioMgrName, MsgList** messages, Extent** result) {
     if ((openFlags & OPEN_FILLER_EXTENTS) != 0 && (openFlags & OPEN_NOIO) == 0) {
-        DISKLIB_LOG(logError, "DSCPTR", "Invalid disk open flags (0x%x)", openFlags);
+        DESCRIPTOR_LOG(logError, "Invalid disk open flags (0x%x)", openFlags);
         return DISKLIB_INVAL;
     }
     const std::string directory = ExtentDirectoryOf(descriptor->fileName);
@@ -112,8 +112,7 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
             descriptor->changed = true;
         }
         if (line.text == nullptr && line.type != EXTENT_ZERO) {
-            DISKLIB_LOG(logError, "DSCPTR", "Cannot open type %u disk without an extent line.",
-                        line.type);
+            DESCRIPTOR_LOG(logError, "Cannot open type %u disk without an extent line.", line.type);
             error = DISKLIB_INVAL;
             break;
         }
@@ -129,9 +128,9 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         const uint64_t size = extent->params.size;
         if (size != line.size) {
             if (i != descriptor->numExtents - 1) {
-                DISKLIB_LOG(logError, "DSCPTR",
-                            "Capacity of [%d]: %s changed from %lu to %lu. Disk corrupted.", i,
-                            line.text != nullptr ? line.text : "", line.size, size);
+                DESCRIPTOR_LOG(logError,
+                               "Capacity of [%d]: %s changed from %lu to %lu. Disk corrupted.", i,
+                               line.text != nullptr ? line.text : "", line.size, size);
                 error = DISKLIB_INVALIDDISK;
                 break;
             }
@@ -141,15 +140,14 @@ DiskLibError DescriptorOpenExtents(Descriptor* descriptor, DiskLibOpenFlags open
         line.size = size;
         start += size;
         if ((openFlags & OPEN_NOIO) == 0) {
-            DISKLIB_LOG(logDetail, "DSCPTR", "Opened [%d]: %s (%#x)", i,
-                        line.text != nullptr ? line.text : "", openFlags);
+            DESCRIPTOR_LOG(logDetail, "Opened [%d]: %s (%#x)", i,
+                           line.text != nullptr ? line.text : "", openFlags);
         }
     }
     if (!DiskLibOk(error)) {
         DiskLinkCloseExtents(first);
-        DISKLIB_LOG(logError, "DSCPTR",
-                    "Failed to open extents for %sdescriptor file in normal mode",
-                    descriptor->embeddedOffset != 0 ? "embedded " : "");
+        DESCRIPTOR_LOG(logError, "Failed to open extents for %sdescriptor file in normal mode",
+                       descriptor->embeddedOffset != 0 ? "embedded " : "");
         return error;
     }
     *result = first;
@@ -205,7 +203,7 @@ DiskLibError DescriptorComposeExtentLines(const DiskLibCreateParam* param,
             free(lines[i]);
         }
         free(lines);
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose extent lines.");
+        DESCRIPTOR_LOG(logError, "Failed to compose extent lines.");
         return error;
     }
     *result = lines;

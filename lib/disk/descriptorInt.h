@@ -10,6 +10,9 @@
 #include "io/fileIO.h"
 #include "object/objLib.h"
 
+#define DESCRIPTOR_LOG(level, format, ...) \
+    DISKLIB_LOG(level, "DSCPTR", format __VA_OPT__(, ) __VA_ARGS__)
+
 struct DiskLibTransportPluginAttachment;
 struct DynBuf;
 struct KeySafe;

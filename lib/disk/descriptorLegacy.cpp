@@ -268,7 +268,7 @@ DiskLibError DescriptorParseLegacy(Descriptor* descriptor) {
         reason = lines->Failed() ? "The text can't be read." : parser.Finish();
     }
     if (reason != nullptr) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to parse in legacy mode: %s", reason);
+        DESCRIPTOR_LOG(logError, "Failed to parse in legacy mode: %s", reason);
         return parser.error;
     }
     return DISKLIB_SUCCESS;
@@ -288,8 +288,7 @@ DiskLibError DescriptorOpenMember(const DiskLibOpenParam* request, ExtentType ty
     const DiskLibError error =
         ExtentGetInterface(type)->Open(&params, text.c_str(), "", nullptr, extent);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to open member '%s': %s", path,
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to open member '%s': %s", path, DiskLib_Err2String(error));
     }
     return error;
 }
@@ -329,7 +328,7 @@ DiskLibError DescriptorOpenLegacyCOW(Descriptor* descriptor, const DiskLibOpenPa
     DiskLibLegacyInfo* info = nullptr;
     error = ExtentGetLegacyInfo(first, &info);
     if (DiskLibOk(error) && info->member != 0) {
-        DISKLIB_LOG(logError, "DSCPTR", "'%s' is not the first member.", path);
+        DESCRIPTOR_LOG(logError, "'%s' is not the first member.", path);
         error = DISKLIB_INVALIDDISK;
     }
     if (DiskLibOk(error) && (info->numMembers == 0 || info->numMembers > largestExtentCount)) {
@@ -385,7 +384,7 @@ DiskLibError DescriptorOpenImage(Descriptor* descriptor, const DiskLibOpenParam*
     DiskLibLegacyInfo* info = nullptr;
     error = ExtentGetLegacyInfo(extent, &info);
     if (DiskLibOk(error) && (info->member != 0 || info->numMembers != 1)) {
-        DISKLIB_LOG(logError, "DSCPTR", "'%s' is not the first member.", path);
+        DESCRIPTOR_LOG(logError, "'%s' is not the first member.", path);
         error = DISKLIB_INVALIDDISK;
     }
     if (DiskLibOk(error)) {

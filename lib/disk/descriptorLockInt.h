@@ -25,7 +25,7 @@ public:
         if (error == ENOSPC && !FileLock_IsLocked(path, nullptr, nullptr)) {
             return DISKLIB_SUCCESS;
         }
-        return DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED);
+        return DISKLIB_LOCKED;
     }
     ~DescriptorLock() {
         if (token != nullptr) {

@@ -41,9 +41,9 @@ DiskLibError Lock(Descriptor* descriptor, DiskLibOpenFlags flags) {
         FileIO_Cleanup(&descriptor->lockFile);
         FileIO_Invalidate(&descriptor->lockFile);
         if (result != FILEIO_LOCK_FAILED || retries-- == 0) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to lock descriptor file %s: %s%s",
-                        descriptor->logName, DiskLib_Err2String(error),
-                        reason == ENOSPC ? ". The volume has no room for the lock's file" : "");
+            DESCRIPTOR_LOG(logError, "Failed to lock descriptor file %s: %s%s", descriptor->logName,
+                           DiskLib_Err2String(error),
+                           reason == ENOSPC ? ". The volume has no room for the lock's file" : "");
             return error;
         }
         Util_Usleep(lockRetryPause);
@@ -69,14 +69,14 @@ DiskLibError OpenObject(Descriptor* descriptor, DiskLibOpenFlags flags, uint64_t
     params.objClass = OBJ_CLASS_VDISK;
     ObjLibError error = ObjLib_Open(&params, &descriptor->objectHandle);
     if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "failed to open '%s' with flags %#x: %s",
-                    descriptor->logName, params.openFlags, ObjLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "failed to open '%s' with flags %#x: %s", descriptor->logName,
+                       params.openFlags, ObjLib_Err2String(error));
         return DiskLib_MakeErrorFromObj(error);
     }
     descriptor->objectOpen = true;
     error = ObjLib_GetSize(descriptor->objectHandle, size);
     if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to get file size: %s", ObjLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to get file size: %s", ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
 }
@@ -88,7 +88,7 @@ DiskLibError CloseObject(Descriptor* descriptor) {
     descriptor->objectOpen = false;
     const ObjLibError error = ObjLib_Close(&descriptor->objectHandle);
     if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to close: %s", ObjLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to close: %s", ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
 }
@@ -137,7 +137,7 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
         }
         // The whole area is overwritten when the descriptor changes.
         if (!sparseFileFormat.IsDescriptorAreaValid(handle)) {
-            DISKLIB_LOG(logError, "DSCPTR", "The room for the descriptor holds other things too.");
+            DESCRIPTOR_LOG(logError, "The room for the descriptor holds other things too.");
             return DISKLIB_INVALIDDISK;
         }
         descriptor->type = IsPackage(handle, descriptor->embeddedOffset, descriptor->embeddedSize)
@@ -154,7 +154,7 @@ DiskLibError Detect(Descriptor* descriptor, uint64_t size) {
         descriptor->embeddedSize = size;
         return DISKLIB_SUCCESS;
     }
-    DISKLIB_LOG(logError, "DSCPTR", "Unknown descriptor content.");
+    DESCRIPTOR_LOG(logError, "Unknown descriptor content.");
     return DISKLIB_INVALIDDISK;
 }
 
@@ -162,8 +162,7 @@ DiskLibError OpenAndDetect(Descriptor* descriptor, DiskLibOpenFlags flags) {
     const char* path = descriptor->fileName;
     descriptor->plugin = diskPlugins.Attach(path);
     if (descriptor->plugin != nullptr) {
-        DISKLIB_LOG(logDetail, "DSCPTR", "Found matching Disklib Plugin '%s'.",
-                    descriptor->logName);
+        DESCRIPTOR_LOG(logDetail, "Found matching Disklib Plugin '%s'.", descriptor->logName);
         descriptor->type = DESCRIPTOR_PLUGIN;
         return DISKLIB_SUCCESS;
     }
@@ -172,8 +171,7 @@ DiskLibError OpenAndDetect(Descriptor* descriptor, DiskLibOpenFlags flags) {
         return DISKLIB_SUCCESS;
     }
     if (DiskLibIsPluginPath(path)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Attempt to open non-existent plugin '%s'.",
-                    descriptor->logName);
+        DESCRIPTOR_LOG(logError, "Attempt to open non-existent plugin '%s'.", descriptor->logName);
         return DISKLIB_FILENOTFOUND;
     }
     uint64_t size = 0;
@@ -182,17 +180,18 @@ DiskLibError OpenAndDetect(Descriptor* descriptor, DiskLibOpenFlags flags) {
         return error;
     }
     if (size == 0) {
-        DISKLIB_LOG(logError, "DSCPTR",
-                    "Cannot open disk descriptor \"%s\" because it is an empty file. If this is in "
-                    "the context of s/xglidora, it is most likely because the workflow initially "
-                    "creates empty destination disk descriptor files as placeholders.",
-                    descriptor->logName);
+        DESCRIPTOR_LOG(
+            logError,
+            "Cannot open disk descriptor \"%s\" because it is an empty file. If this is in "
+            "the context of s/xglidora, it is most likely because the workflow initially "
+            "creates empty destination disk descriptor files as placeholders.",
+            descriptor->logName);
         return DISKLIB_INVALIDDISK;
     }
     error = Detect(descriptor, size);
     if (DiskLibOk(error)) {
-        DISKLIB_LOG(logDetail, "DSCPTR", "Opened '%s' (descriptor type '%d').", descriptor->logName,
-                    descriptor->type);
+        DESCRIPTOR_LOG(logDetail, "Opened '%s' (descriptor type '%d').", descriptor->logName,
+                       descriptor->type);
     }
     return error;
 }
@@ -301,8 +300,8 @@ DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* ke
                             Descriptor** result, Extent** extents) {
     std::unique_ptr<Descriptor, void (*)(Descriptor*)> descriptor(DescriptorNew(request->fileName),
                                                                   DescriptorFree);
-    DISKLIB_LOG(logDetail + 1, "DSCPTR", "Opening '%s': flags \"0x%08x\"", descriptor->logName,
-                request->flags);
+    DESCRIPTOR_LOG(logDetail + 1, "Opening '%s': flags \"0x%08x\"", descriptor->logName,
+                   request->flags);
     // Locked before it is read: what is read then stays true.
     DiskLibError error = DISKLIB_SUCCESS;
     if (extents != nullptr && !HostType_OSIsMlb() && ObjLib_IsFile(request->fileName) &&
@@ -312,7 +311,7 @@ DiskLibError DescriptorOpen(const DiskLibOpenParam* request, DiskLibDataKeys* ke
     if (DiskLibOk(error)) {
         error = OpenAndDetect(descriptor.get(), request->flags);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to open: %s", DiskLib_Err2String(error));
+            DESCRIPTOR_LOG(logError, "Failed to open: %s", DiskLib_Err2String(error));
         }
     }
     if (DiskLibOk(error) && (request->flags & OPEN_DESCRIPTOR_ONLY) != 0) {

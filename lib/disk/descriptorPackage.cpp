@@ -39,13 +39,13 @@ bool TakePiece(std::string_view* package, std::string_view* piece) {
 DiskLibError DescriptorReadPackage(ObjHandle handle, uint64_t offset, uint64_t size,
                                    KeySafe** keySafe, std::string* data) {
     if (size > descriptorPackageLimit) {
-        DISKLIB_LOG(logDetail, "DSCPTR", "Descriptor size above max: %lu.", size);
+        DESCRIPTOR_LOG(logDetail, "Descriptor size above max: %lu.", size);
         return DISKLIB_NOTENCDESC;
     }
     std::string buffer(size, '\0');
     const ObjLibError readError = ObjLib_Pread(handle, buffer.data(), size, offset);
     if (readError != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to read: %s", ObjLib_Err2String(readError));
+        DESCRIPTOR_LOG(logError, "Failed to read: %s", ObjLib_Err2String(readError));
         return DiskLib_MakeErrorFromObj(readError);
     }
     std::string_view package = buffer;
@@ -59,7 +59,7 @@ DiskLibError DescriptorReadPackage(ObjHandle handle, uint64_t offset, uint64_t s
     if (keySafe != nullptr) {
         const KeySafeError error = KeySafe_Import(keys.data(), keys.size(), keySafe);
         if (error != KEYSAFE_ERROR_SUCCESS) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to import key safe.");
+            DESCRIPTOR_LOG(logError, "Failed to import key safe.");
             return DiskLib_MakeError(DISKLIB_KEYSAFE, error);
         }
     }
@@ -74,12 +74,12 @@ DiskLibError DescriptorGetKeyFromKeySafe(const KeySafe* keySafe, CryptoKey** key
     size_t length = 0;
     const KeySafeError error = KeySafe_GetData(keySafe, &data, &length);
     if (error != KEYSAFE_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to get key safe data.");
+        DESCRIPTOR_LOG(logError, "Failed to get key safe data.");
         return DiskLib_MakeError(DISKLIB_KEYSAFE, error);
     }
     const CryptoError importError = CryptoKey_Import(data, length, nullptr, key);
     if (importError != CRYPTO_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to import crypto key.");
+        DESCRIPTOR_LOG(logError, "Failed to import crypto key.");
         return DiskLib_MakeError(DISKLIB_CRYPTO, importError);
     }
     return DISKLIB_SUCCESS;
@@ -98,7 +98,7 @@ DiskLibError DescriptorFileEncrypt(std::string_view text, const DescriptorNoIOIn
     const CryptoError cryptoError = CryptoKey_EncryptWithMAC(
         key.get(), CryptoKeyedHash_HMAC_SHA1, text.data(), text.size(), &encrypted, &length);
     if (cryptoError != CRYPTO_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "DSCPTR", "CryptoKey_EncryptWithMAC failed.");
+        DESCRIPTOR_LOG(logError, "CryptoKey_EncryptWithMAC failed.");
         return DiskLib_MakeError(DISKLIB_CRYPTO, cryptoError);
     }
     char* exported = nullptr;
@@ -111,7 +111,7 @@ DiskLibError DescriptorFileEncrypt(std::string_view text, const DescriptorNoIOIn
         AppendPiece(package, exported, exportedLength);
         AppendPiece(package, encrypted, length);
     } else {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to export key safe.");
+        DESCRIPTOR_LOG(logError, "Failed to export key safe.");
     }
     Crypto_Free(encrypted, length);
     return DiskLib_MakeError(keyError == KEYSAFE_ERROR_SUCCESS ? DISKLIB_SUCCESS : DISKLIB_KEYSAFE,

@@ -384,8 +384,7 @@ private:
         if (strcasecmp(name, "encoding") == 0) {
             return SetEncoding(value);
         }
-        DISKLIB_LOG(logDetail, "DSCPTR", "Unrecognized ddb entry. ID='%s' Val='%s'", name,
-                    value.c_str());
+        DESCRIPTOR_LOG(logDetail, "Unrecognized ddb entry. ID='%s' Val='%s'", name, value.c_str());
         return {};
     }
 
@@ -396,7 +395,7 @@ private:
             encoding = name != nullptr ? Unicode_EncodingNameToEnum(name.get())
                                        : Unicode_GetCurrentEncoding();
             if (encoding == STRING_ENCODING_UNKNOWN) {
-                DISKLIB_LOG(logError, "DSCPTR", "Invalid encoding tag in DDB.");
+                DESCRIPTOR_LOG(logError, "Invalid encoding tag in DDB.");
                 return {DISKLIB_ENCODING};
             }
         }
@@ -479,8 +478,9 @@ DiskLibError DescriptorStrReadHandleEncoding(char** text, StringEncoding encodin
     const bool wide = encoding >= STRING_ENCODING_UTF16_LE && encoding <= STRING_ENCODING_UTF32;
     if (wide || !Unicode_IsBufferValid(*text, -1, encoding)) {
         const Owned<char> escaped(Unicode_EscapeBuffer(*text, -1, STRING_ENCODING_UTF8));
-        DISKLIB_LOG(logError, "DSCPTR", "Invalid text '%s' for encoding '%s'",
-                    escaped != nullptr ? escaped.get() : "", Unicode_EncodingEnumToName(encoding));
+        DESCRIPTOR_LOG(logError, "Invalid text '%s' for encoding '%s'",
+                       escaped != nullptr ? escaped.get() : "",
+                       Unicode_EncodingEnumToName(encoding));
         return DISKLIB_ENCODING;
     }
     if (encoding != STRING_ENCODING_UTF8) {

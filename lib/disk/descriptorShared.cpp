@@ -19,8 +19,6 @@ namespace {
 
 using OwnedDescriptor = std::unique_ptr<Descriptor, void (*)(Descriptor*)>;
 
-const DiskLibError lockFailed = DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED);
-
 // Those who change a descriptor beside the disk's readers do so one after the other.
 class Turn {
 public:
@@ -41,7 +39,7 @@ public:
                 Util_Usleep(pause);
             }
         }
-        return lockFailed;
+        return DISKLIB_LOCKED;
     }
     ~Turn() {
         Give();
@@ -127,9 +125,9 @@ DiskLibError MergeInto(Descriptor* fresh, const Descriptor* own) {
     MergeDatabase(own->ddb, base->ddb, fresh->ddb);
     if (!HaveSameExtents(own, base)) {
         if (!HaveSameExtents(fresh, base)) {
-            DISKLIB_LOG(logError, "DSCPTR", "Others have changed the files of '%s' meanwhile.",
-                        own->logName);
-            return lockFailed;
+            DESCRIPTOR_LOG(logError, "Others have changed the files of '%s' meanwhile.",
+                           own->logName);
+            return DISKLIB_LOCKED;
         }
         const OwnedDescriptor copy = DescriptorCopy(own, true);
         std::swap(fresh->extents, copy->extents);
@@ -208,8 +206,8 @@ DiskLibError DescriptorWriteShared(Descriptor* descriptor) {
         std::swap(merged->descriptorKeySafe, descriptor->descriptorKeySafe);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Can't change '%s', which isn't locked here: %s",
-                    descriptor->logName, DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Can't change '%s', which isn't locked here: %s",
+                       descriptor->logName, DiskLib_Err2String(error));
         return error;
     }
     descriptor->version = merged->version;

@@ -69,8 +69,8 @@ bool WaitForLock(const char* what, const char* path, uint32_t* retries) {
     if (*retries == 0) {
         return false;
     }
-    DISKLIB_LOG(logInfo, "DSCPTR", "%s '%s' is locked (retries left %u/%u).", what, path, *retries,
-                diskLibMiscOptions.lockRetries);
+    DESCRIPTOR_LOG(logInfo, "%s '%s' is locked (retries left %u/%u).", what, path, *retries,
+                   diskLibMiscOptions.lockRetries);
     --*retries;
     Util_Usleep(lockRetryPause);
     return true;
@@ -103,9 +103,9 @@ DiskLibError AtomicWrite(const char* path, const std::string& text, FileIODescri
     // On the hypervisor only a volume that can't swap files is a reason to do without.
     *mayRewrite = !HostType_OSIsMlb() || replaced == -1;
     if (FileIO_IsValid(&temporary) && FileIO_CloseAndUnlink(&temporary) != FILEIO_SUCCESS) {
-        DISKLIB_LOG(logInfo, "DSCPTR",
-                    "Ignoring failure to close and unlink temporary descriptor '%s': %s", path,
-                    Err_ErrString());
+        DESCRIPTOR_LOG(logInfo,
+                       "Ignoring failure to close and unlink temporary descriptor '%s': %s", path,
+                       Err_ErrString());
     }
     return error;
 }
@@ -136,9 +136,9 @@ bool IsUpToDate(const char* path, const std::string& text) {
         DescriptorFree(stored);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logInfo, "DSCPTR",
-                    "Failed to read the descriptor (%s). Will try updating it anyway: %s", path,
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logInfo,
+                       "Failed to read the descriptor (%s). Will try updating it anyway: %s", path,
+                       DiskLib_Err2String(error));
         return false;
     }
     return storedText == text;
@@ -154,8 +154,8 @@ DiskLibError OpenForWriting(const DescriptorTarget& target, const std::string& t
     FileIOResult result = FileIO_Open(file, target.path, access, FILEIO_OPEN);
     while (result == FILEIO_LOCK_FAILED && WaitForLock("Descriptor file", target.path, retries)) {
         if (target.skipIfSame && IsUpToDate(target.path, text)) {
-            DISKLIB_LOG(logInfo, "DSCPTR",
-                        "Descriptor file '%s' up-to-date. Skip updating it again.", target.path);
+            DESCRIPTOR_LOG(logInfo, "Descriptor file '%s' up-to-date. Skip updating it again.",
+                           target.path);
             *upToDate = true;
             return DISKLIB_SUCCESS;
         }
@@ -217,8 +217,8 @@ DiskLibError UpdateVersion(Descriptor* descriptor) {
         if (ObjLib_GetObjTypeVersion(descriptor->fileName, nullptr, &objectVersion) !=
                 OBJLIB_SUCCESS ||
             objectVersion != 2) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to update the descriptor version of '%s'.",
-                        descriptor->logName);
+            DESCRIPTOR_LOG(logError, "Failed to update the descriptor version of '%s'.",
+                           descriptor->logName);
             return DISKLIB_INVAL;
         }
         version = 7;
@@ -255,8 +255,8 @@ DiskLibError ComposeForFile(const Descriptor* descriptor, std::string* result) {
     std::string text;
     DiskLibError error = DescriptorCompose(const_cast<Descriptor*>(descriptor), &text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to compose descriptor '%s': %s",
-                    descriptor->logName, DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to compose descriptor '%s': %s", descriptor->logName,
+                       DiskLib_Err2String(error));
         return error;
     }
     if (descriptor->type != DESCRIPTOR_ENCRYPTED) {
@@ -264,7 +264,7 @@ DiskLibError ComposeForFile(const Descriptor* descriptor, std::string* result) {
         return DISKLIB_SUCCESS;
     }
     if (descriptor->descriptorKeySafe == nullptr) {
-        DISKLIB_LOG(logError, "DSCPTR", "Key safe required (forbids NOIO).");
+        DESCRIPTOR_LOG(logError, "Key safe required (forbids NOIO).");
         return DISKLIB_RDONLY;
     }
     DescriptorNoIOInfo info = {};
@@ -278,8 +278,7 @@ DiskLibError ComposeForFile(const Descriptor* descriptor, std::string* result) {
     info.CID = descriptor->CID;
     error = DescriptorFileEncrypt(text, info, descriptor->descriptorKeySafe, result);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to encrypt descriptor: %s",
-                    DiskLib_Err2String(error));
+        DESCRIPTOR_LOG(logError, "Failed to encrypt descriptor: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -364,8 +363,7 @@ DiskLibError WriteLegacyEmbedded(const Descriptor* descriptor, Extent* extents) 
     for (Extent* extent = extents; extent != nullptr; extent = extent->next) {
         const DiskLibError error = ExtentSetLegacyInfo(extent, &info);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to set legacy info: %s",
-                        DiskLib_Err2String(error));
+            DESCRIPTOR_LOG(logError, "Failed to set legacy info: %s", DiskLib_Err2String(error));
             return error;
         }
     }
@@ -411,15 +409,15 @@ DiskLibError Write(Descriptor* descriptor, Extent* extents, bool create, bool sk
 DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std::string& text) {
     const bool embedded = target.embeddedOffset != 0;
     if (embedded && text.size() > target.embeddedSize) {
-        DISKLIB_LOG(logError, "DSCPTR",
-                    "Descriptor file (%zu bytes) is longer than embedded descriptor size (%lu).",
-                    text.size(), target.embeddedSize);
+        DESCRIPTOR_LOG(logError,
+                       "Descriptor file (%zu bytes) is longer than embedded descriptor size (%lu).",
+                       text.size(), target.embeddedSize);
         return DISKLIB_INVAL;
     }
     if (!target.isPackage &&
         StrUtil_GetLongestLineLength(text.data(), text.size()) > descriptorLineLimit) {
-        DISKLIB_LOG(logError, "DSCPTR", "A line in the descriptor exceeds maximum line length %zu.",
-                    descriptorLineLimit);
+        DESCRIPTOR_LOG(logError, "A line in the descriptor exceeds maximum line length %zu.",
+                       descriptorLineLimit);
         return DISKLIB_INVAL;
     }
     bool created = false;
@@ -427,8 +425,8 @@ DiskLibError DescriptorWriteFromBuffer(const DescriptorTarget& target, const std
         const DiskLibError error = DiskLibCreateFile(target.path, target.hintFile, false);
         created = DiskLibOk(error);
         if (!created && error != DISKLIB_FILEEXISTS) {
-            DISKLIB_LOG(logError, "DSCPTR", "Failed to create descriptor file '%s': %s",
-                        target.path, DiskLib_Err2String(error));
+            DESCRIPTOR_LOG(logError, "Failed to create descriptor file '%s': %s", target.path,
+                           DiskLib_Err2String(error));
             return error;
         }
     }

@@ -85,7 +85,7 @@ DiskLibError FindParent(DiskLink* link, const char* path, Owned<char>* parentPat
     DiskLinkInfo* info = nullptr;
     DiskLibError error = DiskLinkGetInfo(link, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "CHAIN ", "failed to get info: %s", DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "failed to get info: %s", DiskLib_Err2String(error));
         return error;
     }
     if (info->parentFileNameHint != nullptr) {
@@ -93,10 +93,10 @@ DiskLibError FindParent(DiskLink* link, const char* path, Owned<char>* parentPat
         error = DiskLibGetParentFullPathInt(path, info->parentFileNameHint, true, &resolved);
         parentPath->reset(resolved);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "CHAIN ", "Failed to get full path for '%s': %s",
-                        info->parentFileNameHint, DiskLib_Err2String(error));
+            DISKCHAIN_LOG(logError, "Failed to get full path for '%s': %s",
+                          info->parentFileNameHint, DiskLib_Err2String(error));
         } else if (strcmp(resolved, path) == 0) {
-            DISKLIB_LOG(logError, "CHAIN ", "Disk '%s' points to itself as parent", path);
+            DISKCHAIN_LOG(logError, "Disk '%s' points to itself as parent", path);
             error = DISKLIB_INVALIDDISK;
         }
     }
@@ -131,8 +131,8 @@ DiskLibError OpenLinks(const DiskLibOpenParam* request, const char* logName, Dis
                 return error;
             }
             const Owned<char> parentName(DiskLibSanitizeFileName(path.get()));
-            DISKLIB_LOG(logError, "CHAIN ", "\"%s\": Failed to open parent \"%s\": %s", logName,
-                        parentName.get(), DiskLib_Err2String(error));
+            DISKCHAIN_LOG(logError, "\"%s\": Failed to open parent \"%s\": %s", logName,
+                          parentName.get(), DiskLib_Err2String(error));
             return DISKLIB_OPENPARENT;
         }
         link->child = last;
@@ -205,8 +205,8 @@ DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) 
         }
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "CHAIN ", "\"%s\": failed to open: %s.", logName.get(),
-                    DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "\"%s\": failed to open: %s.", logName.get(),
+                      DiskLib_Err2String(error));
         CloseLinks(chain->links);
         delete chain;
         return error;
@@ -239,26 +239,28 @@ DiskLink* DiskChainGetLink(const DiskChain* chain, uint32_t offset) {
 }
 
 DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
-                          DiskLinkCompletionRecord* record, uint32_t flags) {
-    if ((chain->openFlags & OPEN_KEEP_CID) == 0) {
-        flags |= DISKLINK_RW_UPDATE_CID;
-    }
-    return DiskLinkRWv(chain->links, chain, vector, record, nullptr, flags);
+                          DiskLinkCompletionRecord* record) {
+    const DiskRequest request = {
+        .chain = chain,
+        .record = record,
+        .updateCID = (chain->openFlags & OPEN_KEEP_CID) == 0,
+    };
+    return DiskLinkRWv(chain->links, request, vector);
 }
 
-DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
-                              DiskLinkCompletionRecord* record, ExtentRun run,
-                              DiskCopyContext* copy, uint32_t flags) {
-    if (copy != nullptr) {
-        return copy->handler(chain, link, extent, piece, record, run, copy, flags);
+DiskLibError DiskChainCopyRWv(Extent* extent, const DiskRequest& request, IOVector* piece,
+                              ExtentRun run) {
+    if (request.copy != nullptr) {
+        return request.copy->handler(extent, request, piece, run);
     }
+    const DiskLink* link = extent->link;
     const bool ownsRun = run == EXTENT_RUN_HELD || !piece->read;
     if (!ownsRun) {
         if (run == EXTENT_RUN_ABSENT && link->parent != nullptr) {
-            DiskLinkRWv(link->parent, chain, piece, record, nullptr, flags);
+            DiskLinkRWv(link->parent, request, piece);
         } else {
             IOV_Zero(piece);
-            DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+            DiskLinkCompletionRecordUpdate(request.record, piece->numBytes, DISKLIB_SUCCESS);
         }
         IOV_Free(piece);
         return DISKLIB_ASYNC;
@@ -266,14 +268,13 @@ DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, 
     if (run != EXTENT_RUN_HELD && IsZeros(piece)) {
         // Without a parent below, whether it is open or not, the run reads as zeros already.
         if (run == EXTENT_RUN_ZERO || !DiskLinkHasParent(link)) {
-            DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+            DiskLinkCompletionRecordUpdate(request.record, piece->numBytes, DISKLIB_SUCCESS);
             IOV_Free(piece);
             return DISKLIB_ASYNC;
         }
         DiskLibPointAtZeros(piece);
     }
-    const DiskLibError error =
-        DiskLinkExtentDoRWvRebased(link, chain, extent, piece, record, flags);
+    const DiskLibError error = DiskLinkExtentDoRWvRebased(extent, request, piece);
     IOV_Free(piece);
     return error;
 }
@@ -330,14 +331,13 @@ DiskLibError DiskChainIsAttachPossible(DiskChain* parent, DiskChain* child) {
 DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
     DiskLibError error = DiskChainIsAttachPossible(parent, child);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to attach: %s", DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "Failed to attach: %s", DiskLib_Err2String(error));
         return error;
     }
     const auto reopen = [](DiskChain* chain) {
         const DiskLibError result = ChainQlxOpenSubChain(chain, chain->openFlags, nullptr);
         if (!DiskLibOk(result)) {
-            DISKLIB_LOG(logWarning, "CHAIN ", "Failed to reopen chain: %s",
-                        DiskLib_Err2String(result));
+            DISKCHAIN_LOG(logWarning, "Failed to reopen chain: %s", DiskLib_Err2String(result));
         }
         return result;
     };
@@ -350,8 +350,7 @@ DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
         }
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to close a subchain: %s",
-                    DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "Failed to close a subchain: %s", DiskLib_Err2String(error));
         return error;
     }
     DiskLink* last = child->links;

@@ -50,7 +50,7 @@ DiskLibError GetCID(DiskLink* link, uint32_t* cid) {
     DiskLinkInfo* info = nullptr;
     const DiskLibError error = DiskLinkGetInfo(link, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "CHAIN ", "Failed to get link info: %s", DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "Failed to get link info: %s", DiskLib_Err2String(error));
         return error;
     }
     *cid = info->cid;
@@ -76,8 +76,7 @@ DiskLibError CopyDatabase(DiskLink* destination, const DiskLink* source) {
         }
         free(keys);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "CHAIN ", "Failed to set DDB entry: %s",
-                        DiskLib_Err2String(error));
+            DISKCHAIN_LOG(logError, "Failed to set DDB entry: %s", DiskLib_Err2String(error));
             return error;
         }
         if (link == source) {
@@ -106,8 +105,8 @@ DiskLibError ChangeCID(DiskLink* destination, uint32_t cid) {
         error = DiskChainUpdateCIDOrParentCID(child, true, cid);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to update the content ID of the destination: %s",
-                    DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "Failed to update the content ID of the destination: %s",
+                      DiskLib_Err2String(error));
     }
     return error;
 }
@@ -128,16 +127,15 @@ DiskLibError FindRange(DiskChain* chain, uint32_t firstLink, uint32_t numLinks, 
         length++;
     }
     if (numLinks < 2 || numLinks > length || firstLink > length - numLinks) {
-        DISKLIB_LOG(logError, "CHAIN ", "bogus numLinks or linkOffset: %u %u, chainLen = %u",
-                    numLinks, firstLink, length);
+        DISKCHAIN_LOG(logError, "bogus numLinks or linkOffset: %u %u, chainLen = %u", numLinks,
+                      firstLink, length);
         return DISKLIB_INVAL;
     }
     *source = DiskChainGetLink(chain, firstLink);
     *destination = DiskChainGetLink(chain, firstLink + numLinks - 1);
     for (const DiskLink* link = *source;; link = link->parent) {
         if ((link->openFlags & OPEN_RDONLY) != 0) {
-            DISKLIB_LOG(logError, "CHAIN ", "'%s' isn't open for writing.",
-                        link->descriptor->logName);
+            DISKCHAIN_LOG(logError, "'%s' isn't open for writing.", link->descriptor->logName);
             return DISKLIB_RDONLY;
         }
         if (link == *destination) {
@@ -207,8 +205,7 @@ void PieceRead(void* data, DiskLibError error) {
     }
     copy->vector->read = false;
     DiskLinkCompletionRecordInit(&copy->write, copy->vector->numBytes, PieceWritten, copy, true);
-    DiskLinkRWv(copy->state->destination, copy->state->chain, copy->vector, &copy->write, nullptr,
-                0);
+    DiskLinkRWv(copy->state->destination, {copy->state->chain, &copy->write}, copy->vector);
 }
 
 // A vector over the piece's sectors and the given memory, which is used over and over.
@@ -225,7 +222,7 @@ IOVector* MakeVector(const IOVector* piece, void* memory, uint64_t size) {
     return vector;
 }
 
-void CopyPiece(DiskChainCombineState* state, DiskLink* link, Extent* extent, const IOVector* piece,
+void CopyPiece(DiskChainCombineState* state, Extent* extent, const IOVector* piece,
                DiskLinkCompletionRecord* record, bool zeros) {
     state->hasCopied = true;
     auto* copy = new PieceCopy;
@@ -242,28 +239,27 @@ void CopyPiece(DiskChainCombineState* state, DiskLink* link, Extent* extent, con
     copy->buffer.reset(static_cast<char*>(block));
     copy->vector = MakeVector(piece, block, piece->numBytes);
     DiskLinkCompletionRecordInit(&copy->read, piece->numBytes, PieceRead, copy, true);
-    IOVector* request = IOV_Duplicate(copy->vector);  // which the extent may change
-    const DiskLibError error =
-        DiskLinkExtentDoRWvRebased(link, state->chain, extent, request, &copy->read, 0);
-    IOV_Free(request);
+    IOVector* own = IOV_Duplicate(copy->vector);  // which the extent may change
+    const DiskLibError error = DiskLinkExtentDoRWvRebased(extent, {state->chain, &copy->read}, own);
+    IOV_Free(own);
     if (error != DISKLIB_ASYNC) {
         PieceRead(copy, error);
     }
 }
 
 // Takes what a link has for a part of the chunk.
-DiskLibError TakeRun(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
-                     DiskLinkCompletionRecord* record, ExtentRun run, DiskCopyContext* context,
-                     uint32_t flags) {
-    auto* state = static_cast<DiskChainCombineState*>(context);
+DiskLibError TakeRun(Extent* extent, const DiskRequest& request, IOVector* piece, ExtentRun run) {
+    auto* state = static_cast<DiskChainCombineState*>(request.copy);
+    DiskLinkCompletionRecord* record = request.record;
+    DiskLink* parent = extent->link->parent;
     const DiskLibError failed = record->error.load(std::memory_order_relaxed);
     if (!DiskLibOk(failed) || IsCancelled(state)) {
         DiskLinkCompletionRecordUpdate(record, piece->numBytes,
                                        !DiskLibOk(failed) ? failed : DISKLIB_CANCELLED);
     } else if (run != EXTENT_RUN_ABSENT) {
-        CopyPiece(state, link, extent, piece, record, run == EXTENT_RUN_ZERO);
-    } else if (link->parent != state->destination) {
-        DiskLinkRWv(link->parent, chain, piece, record, context, flags);
+        CopyPiece(state, extent, piece, record, run == EXTENT_RUN_ZERO);
+    } else if (parent != state->destination) {
+        DiskLinkRWv(parent, request, piece);
     } else {  // the destination has it
         DiskLibProgressRecordUpdate(state->progress.get(), piece->numBytes);
         DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
@@ -281,7 +277,7 @@ DiskLibError CopyChunk(DiskChainCombineState* state, uint64_t numSectors) {
     std::atomic<DiskLibError> result = DISKLIB_ASYNC;
     DiskLinkCompletionRecord record;
     DiskLinkCompletionRecordInit(&record, vector.numBytes, DiskLibAsyncDone, &result, true);
-    DiskLinkRWv(state->source, state->chain, &vector, &record, state, 0);
+    DiskLinkRWv(state->source, {state->chain, &record, state}, &vector);
     return DiskChainAwait(state->chain, &result, &vector);
 }
 
@@ -325,8 +321,8 @@ void Checkpoint(DiskChainCombineState* state) {
         DiskLinkSetResumeConsolidateSector(state->source, 0);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "Failed to note how far the combine is: %s",
-                    DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logWarning, "Failed to note how far the combine is: %s",
+                      DiskLib_Err2String(error));
     }
 }
 
@@ -402,7 +398,7 @@ DiskLibError Begin(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
     state->chain = chain;
     state->progress.reset(DiskLibProgressRecordCreate(chain->capacity, progress, progressData));
     if (!Claim(chain, state)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "combine is already in progress.");
+        DISKCHAIN_LOG(logError, "combine is already in progress.");
         return DISKLIB_INVAL;
     }
     {
@@ -476,14 +472,14 @@ DiskLibError End(DiskChainCombineState* state, DiskLibError error) {
         error = GetCID(state->source, &cid);
     }
     if (DiskLibOk(error) && cid != state->sourceCID) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "The disk was written to while it was combined.");
+        DISKCHAIN_LOG(logError, "The disk was written to while it was combined.");
         error = DISKLIB_CID_MISMATCH;
     }
     if (DiskLibOk(error)) {
         error = FinishDescriptors(state->destination, state->source, cid);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "Combine failed: %s.", DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "Combine failed: %s.", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -546,14 +542,14 @@ DiskLibError DiskChainCombineStart(DiskChain* chain, uint32_t firstLink, uint32_
 DiskLibError DiskChainCombineNextChunk(DiskChain* chain) {
     const std::shared_ptr<DiskChainCombineState> state = Running(chain);
     if (state == nullptr) {
-        DISKLIB_LOG(logError, "CHAIN ",
-                    "either combine is not set up for asynchronous mode or has been completed or "
-                    "cancelled.");
+        DISKCHAIN_LOG(logError,
+                      "either combine is not set up for asynchronous mode or has been completed or "
+                      "cancelled.");
         return DISKLIB_INVAL;
     }
     const std::lock_guard guard(state->lock);
     if (IsDone(state.get()) || state->chunkWanted) {
-        DISKLIB_LOG(logInfo, "CHAIN ", "enough work has been started already.");
+        DISKCHAIN_LOG(logInfo, "enough work has been started already.");
         return DISKLIB_INVAL;
     }
     state->chunkWanted = true;

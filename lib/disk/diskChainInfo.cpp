@@ -23,7 +23,7 @@ DiskLibError DiskChainGetInfo(DiskChain* chain, ChainInfo** result) {
         DiskLinkInfo* info = nullptr;
         const DiskLibError error = DiskLinkGetInfo(link, &info);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logWarning, "CHAIN ", "failed to get info: %s", DiskLib_Err2String(error));
+            DISKCHAIN_LOG(logError, "failed to get info: %s", DiskLib_Err2String(error));
             for (DiskLinkInfo* done : links) {
                 DiskLinkFreeInfo(done);
             }
@@ -68,8 +68,8 @@ DiskLibError DiskChainUpdateCIDOrParentCID(DiskLink* link, bool parent, uint32_t
         return error;
     }
     (parent ? info->parentCID : info->cid) = value;
-    DISKLIB_LOG(logDetail + 1, "CHAIN ", "Updated %s of %s to 0x%x.", parent ? "parentCID" : "CID",
-                info->fileName, value);
+    DISKCHAIN_LOG(logDetail + 1, "Updated %s of %s to 0x%x.", parent ? "parentCID" : "CID",
+                  info->fileName, value);
     error = DiskLinkSetInfo(link, info);
     DiskLinkFreeInfo(info);
     return error;
@@ -90,7 +90,7 @@ DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, 
         }
     }
     if (wholeChain && !chain->complete && (rules & DBKEY_MAY_MISS) == 0) {
-        DISKLIB_LOG(logError, "CHAIN ", "Cannot apply %s to partial chain.", key);
+        DISKCHAIN_LOG(logError, "Cannot apply %s to partial chain.", key);
         return DISKLIB_PARTIALCHAIN;
     }
     *value = nullptr;
@@ -100,7 +100,7 @@ DiskLibError DiskChainDBGet(DiskChain* chain, const char* key, bool wholeChain, 
 DiskLibError DiskChainDBSet(DiskChain* chain, const char* key, const char* value, bool wholeChain,
                             bool defer) {
     if (!MayWrite(chain, key, wholeChain)) {
-        DISKLIB_LOG(logError, "CHAIN ", "cannot apply to partial chain");
+        DISKCHAIN_LOG(logError, "cannot apply to partial chain");
         return DISKLIB_PARTIALCHAIN;
     }
     return DiskLinkDDBSet(chain->links, key, value, defer);
@@ -138,7 +138,7 @@ DiskLibError DiskChainDBEntriesSet(DiskChain* chain, const DiskLibDBEntry* entri
                                    bool wholeChain) {
     for (uint32_t i = 0; i < count; i++) {
         if (!MayWrite(chain, entries[i].key, wholeChain)) {
-            DISKLIB_LOG(logError, "CHAIN ", "cannot apply to partial chain");
+            DISKCHAIN_LOG(logError, "cannot apply to partial chain");
             return DISKLIB_PARTIALCHAIN;
         }
     }

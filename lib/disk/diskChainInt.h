@@ -9,15 +9,17 @@
 
 #include "disk/diskLinkInt.h"
 
+#define DISKCHAIN_LOG(level, format, ...) \
+    DISKLIB_LOG(level, "CHAIN ", format __VA_OPT__(, ) __VA_ARGS__)
+
 struct DiskChainCombineState;
 
 // Lets a clone or a combine take the pieces of a request in place of the chain. Its users derive
 // their state from it.
 struct DiskCopyContext {
     uint32_t kind;
-    DiskLibError (*handler)(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
-                            DiskLinkCompletionRecord* record, ExtentRun run, DiskCopyContext* copy,
-                            uint32_t flags);
+    DiskLibError (*handler)(Extent* extent, const DiskRequest& request, IOVector* piece,
+                            ExtentRun run);
 };
 
 struct DiskChain {
@@ -53,11 +55,10 @@ const char* DiskChainFileName(const DiskChain* chain);
 
 // DISKLIB_ASYNC when the request was taken; the outcome goes to the record.
 DiskLibError DiskChainRWv(DiskChain* chain, const IOVector* vector,
-                          DiskLinkCompletionRecord* record, uint32_t flags);
+                          DiskLinkCompletionRecord* record);
 // For a link: takes a piece in sectors of the link and frees it.
-DiskLibError DiskChainCopyRWv(DiskChain* chain, DiskLink* link, Extent* extent, IOVector* piece,
-                              DiskLinkCompletionRecord* record, ExtentRun run,
-                              DiskCopyContext* copy, uint32_t flags);
+DiskLibError DiskChainCopyRWv(Extent* extent, const DiskRequest& request, IOVector* piece,
+                              ExtentRun run);
 // Waits for what is in flight at the call; whether there was anything. More may have come since.
 bool DiskChainWait(DiskChain* chain);
 // Waits for the end of a request that the calling thread has made, which changes `result` from

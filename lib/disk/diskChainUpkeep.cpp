@@ -113,7 +113,7 @@ DiskLibError DiskChainRekey(DiskChain* chain, DiskLibDataKeys* keys, KeySafeUser
         return DiskLinkRekey(chain->links, keys, ring);
     }
     if (!chain->complete) {
-        DISKLIB_LOG(logWarning, "CHAIN ", "cannot apply to partial chain");
+        DISKCHAIN_LOG(logError, "cannot apply to partial chain");
         return DISKLIB_PARTIALCHAIN;
     }
     const std::unique_ptr<DiskLibDataKeys, DataKeysDeleter> parents(DiskLibDataKeysCreate());
@@ -138,8 +138,7 @@ DiskLibError DiskChainReencryptDescriptor(DiskChain* chain, KeySafeUserRing* rin
     const DiskLibError error =
         ForEachLink(chain, [&](DiskLink* link) { return DiskLinkReencryptDescriptor(link, ring); });
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "CHAIN ", "link ReencryptDescriptor failed: %s",
-                    DiskLib_Err2String(error));
+        DISKCHAIN_LOG(logError, "link ReencryptDescriptor failed: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -232,7 +231,7 @@ DiskLibError DiskChainGetAllocatedSectorChunks(DiskChain* chain, uint32_t firstL
 DiskLibError DiskChainSetTrackFileName(DiskChain* chain, uint32_t offset, const char* path) {
     DiskLink* link = DiskChainGetLink(chain, offset);
     if (link == nullptr) {
-        DISKLIB_LOG(logInfo, "CHAIN ", "linkOffsetFromBottom parameter is too large");
+        DISKCHAIN_LOG(logInfo, "linkOffsetFromBottom parameter is too large");
         return DISKLIB_INVAL;
     }
     return DiskLinkSetTrackFileName(link, path);
@@ -265,7 +264,7 @@ DiskLibError DiskChainSyncData(DiskChain* chain) {
     for (DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         const DiskLibError error = DiskLinkSyncData(link);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logInfo, "CHAIN ", "failed to flush link: %s", DiskLib_Err2String(error));
+            DISKCHAIN_LOG(logInfo, "failed to flush link: %s", DiskLib_Err2String(error));
             result = error;
         }
     }

@@ -19,7 +19,6 @@
 namespace {
 
 constexpr DiskLibOpenFlags namedFlags = 0xFFFFFF;
-constexpr DiskLibError lockedFile = 0x4008;  // DISKLIB_FILEIO with FILEIO_LOCK_FAILED
 
 class Stopwatch {
 public:
@@ -94,7 +93,7 @@ DiskLibError OpenChain(DiskLibOpenParam* request, const char* logName, DiskChain
         if (DiskLibOk(DiskChainOpen(request, chain))) {
             error = DISKLIB_SUCCESS;
         }
-    } else if (error == lockedFile && (request->flags & OPEN_NOIO) == 0 &&
+    } else if (error == DISKLIB_LOCKED && (request->flags & OPEN_NOIO) == 0 &&
                DiskLibNotifyDiskLocked(request)) {
         error = DiskChainOpen(request, chain);
     }
@@ -428,8 +427,8 @@ bool DiskLib_IsDescriptorFile(const char* path) {
     DiskChain* chain = nullptr;
     const DiskLibError error = path != nullptr ? DiskChainOpen(&request, &chain) : DISKLIB_INVAL;
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to open '%s': %s",
-                    path != nullptr ? path : "(null)", DiskLib_Err2String(error));
+        MISC_LOG(logInfo, "Failed to open '%s': %s", path != nullptr ? path : "(null)",
+                 DiskLib_Err2String(error));
     }
     return DiskLibOk(error);
 }

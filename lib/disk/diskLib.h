@@ -188,6 +188,22 @@ DiskLibError DiskLib_GetObjectIdByLinkOffset(DiskLibHandle handle, uint32_t link
 typedef void (*DiskLibExtentCB)(void* clientData, const char* name, uint32_t count, uint32_t index);
 DiskLibError DiskLib_EnumExtents(const char* path, const char* ioMgrName, DiskLibExtentCB callback,
                                  void* clientData);
+// The same, but not at all for a disk that lies in other objects than files.
+DiskLibError DiskLib_EnumExtentsFilesOnly(const char* path, const char* ioMgrName,
+                                          DiskLibExtentCB callback, void* clientData);
+// For a disk that was opened without its parents.
+DiskLibError DiskLib_EnumExtentsFromHandle(DiskLibHandle handle, bool filesOnly,
+                                           DiskLibExtentCB callback, void* clientData);
+
+// The object with the data of a disk that was opened alone and has a single extent. The second is
+// for disks on virtual volumes and distributed storage.
+DiskLibError DiskLib_GetObjectId(DiskLibHandle handle, char** objectID);
+DiskLibError DiskLib_GetObjectIdByFilename(const char* path, KeySafeUserRing* cryptoParams,
+                                           char** objectID);
+// Lets the disk name another object. `changeObject`: it is the same one, which gets that id.
+DiskLibError DiskLib_SetObjectId(DiskLibHandle handle, const char* objectID, bool changeObject);
+// Of distributed storage: makes a snapshot that may be written an ordinary one.
+DiskLibError DiskLib_DemoteWritableSnapshot(const char* path);
 
 // --- Sizes and space. Links count from the disk itself (0) down to its base.
 
@@ -201,6 +217,9 @@ DiskLibError DiskLib_DiskSpaceUsed(DiskLibHandle handle, uint32_t firstLink, uin
                                    bool excludeDigest, DynArray** nodes);
 DiskLibError DiskLib_BottomLinkSpaceUsed(DiskLibHandle handle, bool excludeDigest, uint64_t* bytes);
 void DiskLib_FreeSpaceUsedNodeArray(DynArray* nodes);
+// Counts what a disk holds itself, where its database has only an estimate.
+DiskLibError DiskLib_RefreshDeltaBytes(const char* path, const char* ioMgrName,
+                                       DiskLibProgressFunc progress, void* progressData);
 
 // --- Allocation. A chunk is a power of two of sectors; bit i stands for the chunk at start + i *
 // chunk size. A number of links of 0 means all from the first one down to the base. Bitmaps are
@@ -253,6 +272,9 @@ bool DiskLib_IsDiskReadOnly(DiskLibHandle handle);
 const char* DiskLib_SkipSpifPrefix(const char* text, bool* skipped);
 DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocateType type,
                                            DiskLibProgressFunc progress, void* progressData);
+// Lets other hosts write to the open disk, or not any more: `flags` are those of the open with
+// OPEN_MULTIWRITER changed.
+DiskLibError DiskLib_SetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set);
 
 // --- Upkeep. Without a callback these wait for the end. With one they return DISKLIB_ASYNC, and it
 // gets the outcome. Meanwhile writes to a sparse disk wait, so `progress` must not make any.
@@ -417,6 +439,8 @@ DiskLibError DiskLib_PostCloneRDM(const char* source, const char* destination,
 // --- Single links of an open chain, by their offset from the disk itself (0)
 
 DiskLibError DiskLib_GetDiskPathAtOffset(DiskLibHandle handle, int32_t offset, char** path);
+DiskLibError DiskLib_GetDiskCreateTypeAtOffset(DiskLibHandle handle, int32_t offset,
+                                               DiskLibCreateType* type);
 DiskLibError DiskLib_GetFileAllocTypeAtOffset(DiskLibHandle handle, int32_t offset,
                                               DiskLibFileAllocationType* type);
 // The open file on a volume of the hypervisor. Either result may be NULL.

@@ -7,11 +7,13 @@
 #include "disk/changeTrackingInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibConvertInt.h"
+#include "disk/ioFiltersInt.h"
 #include "object/objLib.h"
 
 namespace {
 
 constexpr uint32_t skipNativeParent = 0x1;
+constexpr uint32_t skipFilters = 0x2;
 constexpr uint64_t flatChunk = 8;
 constexpr uint32_t thinGrain = 128;
 
@@ -169,9 +171,14 @@ DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink
         DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to allocate bit vector of %lu bits", bits);
         return DISKLIB_INVAL;
     }
-    const DiskLibError error =
-        DiskChainGetAllocatedSectorChunks(handle->chain, firstLink, numLinks, chunkSize, start,
-                                          length, flags, progress, progressData, result.get());
+    DiskLibError error = DISKLIB_SUCCESS;
+    if ((flags & skipFilters) != 0 || handle->filtLib == nullptr ||
+        !DiskLibGetChunksOfFilters(handle, firstLink, numLinks, chunkSize, start, length, flags,
+                                   progress, progressData, result.get(), &error)) {
+        error =
+            DiskChainGetAllocatedSectorChunks(handle->chain, firstLink, numLinks, chunkSize, start,
+                                              length, flags, progress, progressData, result.get());
+    }
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_MISC   ", "failed to get allocated sector bitmap: %s",
                     DiskLib_Err2String(error));
@@ -244,6 +251,13 @@ DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t first
     uint32_t last = 0;
     if (DiskLibOk(error)) {
         error = LastLink(info.get(), firstLink, numLinks, &last);
+    }
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    if (DiskLinkIsWritable(handle->chain->links)) {
+        error =
+            DiskLinkPrepareWrite(handle->chain->links, (handle->openFlags & OPEN_KEEP_CID) == 0);
     }
     if (!DiskLibOk(error)) {
         return error;

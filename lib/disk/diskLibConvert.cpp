@@ -53,8 +53,7 @@ DiskLibError DiskLib_GetAdapterType(DiskLibHandle handle, DiskLibAdapterType* ty
     const DiskLibError error = DiskLib_DBGet(handle, "adapterType", &text);
     const Owned<char> name(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get adapter type: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get adapter type: %s", DiskLib_Err2String(error));
         return error;
     }
     if (name == nullptr) {
@@ -63,7 +62,7 @@ DiskLibError DiskLib_GetAdapterType(DiskLibHandle handle, DiskLibAdapterType* ty
     }
     const DiskLibAdapterType found = DiskLibStr2AdapterType(name.get());
     if (found == 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid adapter type.");
+        MISC_LOG(logError, "Invalid adapter type.");
         return DISKLIB_INVAL;
     }
     *type = found;
@@ -150,7 +149,7 @@ uint32_t DiskLib_DiskToObjAllocType(DiskLibAllocateType type) {
 
 bool DiskLibIsObjTypeSupported(DiskLibCreateType createType, uint32_t objType) {
     if (!IsCreateTypeKnown(createType)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid create type (%d)", createType);
+        MISC_LOG(logError, "Invalid create type (%d)", createType);
         return false;
     }
     if (objType == 0 || !ObjLib_IsTypeValid(objType)) {
@@ -177,14 +176,14 @@ bool DiskLibIsObjTypeSupported(DiskLibCreateType createType, uint32_t objType) {
 DiskLibError DiskLibGetDefaultObjType(const char* path, DiskLibCreateType createType,
                                       uint32_t* objType) {
     if (!IsCreateTypeKnown(createType)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid create type (%d)", createType);
+        MISC_LOG(logError, "Invalid create type (%d)", createType);
         return DISKLIB_INVAL;
     }
     if (objType == nullptr) {
         return DISKLIB_INVAL;
     }
     if (path == nullptr || *path == '\0') {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Cannot get type for empty path name.");
+        MISC_LOG(logError, "Cannot get type for empty path name.");
         return DISKLIB_INVAL;
     }
     if (createType == DISKLIB_CREATE_BREL_SPARSE) {
@@ -195,7 +194,7 @@ DiskLibError DiskLibGetDefaultObjType(const char* path, DiskLibCreateType create
     if (!DiskLib_IsRaw(createType)) {
         const Owned<char> full(File_FullPath(path));
         if (full == nullptr) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get full path for '%s'.", path);
+            MISC_LOG(logError, "Failed to get full path for '%s'.", path);
             return DISKLIB_INVAL;
         }
         char* directory = nullptr;
@@ -204,14 +203,14 @@ DiskLibError DiskLibGetDefaultObjType(const char* path, DiskLibCreateType create
         const ObjLibError error =
             ObjLib_PathToType(*folder.get() != '\0' ? folder.get() : "/", &type);
         if (error != OBJLIB_SUCCESS) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get the default object type: %s",
-                        ObjLib_Err2String(error));
+            MISC_LOG(logError, "Failed to get the default object type: %s",
+                     ObjLib_Err2String(error));
             return DiskLib_MakeErrorFromObj(error);
         }
     }
     if (!DiskLibIsObjTypeSupported(createType, type)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "%s is not supported on %s.",
-                    DiskLib_CreateTypeStr(createType), ObjLib_Type2Str(type));
+        MISC_LOG(logError, "%s is not supported on %s.", DiskLib_CreateTypeStr(createType),
+                 ObjLib_Type2Str(type));
         return DISKLIB_NOTSUPPORTED;
     }
     *objType = type;
@@ -237,8 +236,7 @@ uint32_t DiskLibFlagsToObjFlags(DiskLibOpenFlags flags) {
 DiskLibError DiskLib_CopyObjExtParams(const ObjExtParams* params, ObjExtParams** copy) {
     const ObjLibError error = ObjLib_CopyExtParams(params, copy);
     if (error != OBJLIB_SUCCESS) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to copy object params: %s",
-                    ObjLib_Err2String(error));
+        MISC_LOG(logError, "Failed to copy object params: %s", ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
 }

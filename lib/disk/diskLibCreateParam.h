@@ -23,6 +23,7 @@ constexpr DiskLibCreateFlags CREATE_FINALIZE_COPIED_CHILD = 0x200;
 constexpr DiskLibCreateFlags CREATE_NO_NATIVE_SPARSE = 0x400;
 constexpr DiskLibCreateFlags CREATE_NATIVE_WRITABLE = 0x800;
 constexpr DiskLibCreateFlags CREATE_CHANGE_CONFIG = 0x1000;
+constexpr DiskLibCreateFlags CREATE_NATIVE_RESUME = 0x2000;
 constexpr DiskLibCreateFlags CREATE_FILTER_KIND3 = 0x4000;
 constexpr DiskLibCreateFlags CREATE_FILTER_KIND7 = 0x8000;
 constexpr DiskLibCreateFlags CREATE_NATIVE_FORCE = 0x10000;

@@ -33,32 +33,29 @@ DiskLibError SetOnOneDisk(const char* path, const char* key, const char* value, 
     DiskLibInfo* info = nullptr;
     DiskLibError error = DiskLib_OpenWithInfo(path, OPEN_INFO_ONLY, nullptr, &handle, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to open '%s': %s", path,
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to open '%s': %s", path, DiskLib_Err2String(error));
         return error;
     }
     char* parentPath = nullptr;
     error = DiskLibGetParentPath(info->linkFileNames[0], info->parentFileNameHint,
                                  info->nativeParentHint, &parentPath);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get parent path of '%s': %s", path,
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get parent path of '%s': %s", path,
+                 DiskLib_Err2String(error));
     } else {
         parent->reset(parentPath);
         if (!baseOnly || *parent == nullptr) {
             error = DiskLib_DBSet(handle, key, value);
             if (!DiskLibOk(error)) {
-                DISKLIB_LOG(logError, "LIB_MISC   ",
-                            "Failed to set DDB: {path='%s', key='%s', val='%s'}: %s", path, key,
-                            value, DiskLib_Err2String(error));
+                MISC_LOG(logError, "Failed to set DDB: {path='%s', key='%s', val='%s'}: %s", path,
+                         key, value, DiskLib_Err2String(error));
             }
         }
     }
     DiskLib_FreeInfo(info);
     const DiskLibError closeError = DiskLib_Close(handle);
     if (!DiskLibOk(closeError)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to close disk '%s': %s", path,
-                    DiskLib_Err2String(closeError));
+        MISC_LOG(logError, "Failed to close disk '%s': %s", path, DiskLib_Err2String(closeError));
     }
     return DiskLibOk(error) ? closeError : error;
 }
@@ -67,21 +64,21 @@ DiskLibError SetOnOneDisk(const char* path, const char* key, const char* value, 
 
 DiskLibError DiskLibDBGet(DiskLibHandle handle, const char* key, bool wholeChain, char** value) {
     if (!DiskLibIsInitialized()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "DiskLib not initialized.");
+        MISC_LOG(logError, "DiskLib not initialized.");
         return DISKLIB_INVAL;
     }
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        MISC_LOG(logError, "Invalid handle.");
         return DISKLIB_INVAL;
     }
     if (key == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid (null) key.");
+        MISC_LOG(logError, "Invalid (null) key.");
         return DISKLIB_INVAL;
     }
     const DiskLibError error = DiskChainDBGet(handle->chain, key, wholeChain, value);
     if (DiskLibOk(error)) {
-        DISKLIB_LOG(logEverything, "LIB_MISC   ", "DBGet for id %s is: %s.", key,
-                    *value != nullptr ? *value : "NULL");
+        MISC_LOG(logEverything, "DBGet for id %s is: %s.", key,
+                 *value != nullptr ? *value : "NULL");
     }
     return error;
 }
@@ -93,16 +90,15 @@ DiskLibError DiskLib_DBGet(DiskLibHandle handle, const char* key, char** value) 
 DiskLibError DiskLibDBSet(DiskLibHandle handle, const char* key, const char* value, bool wholeChain,
                           bool delayed) {
     if (!DiskLibIsInitialized()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called on uninitialized DiskLib.");
+        MISC_LOG(logError, "Called on uninitialized DiskLib.");
         return DISKLIB_INVAL;
     }
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        MISC_LOG(logError, "Invalid handle.");
         return DISKLIB_INVAL;
     }
     if (key == nullptr || value == nullptr || !DescriptorIsEntryStorable(key, value)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid parameters: '%s' = '%s'.", OrNull(key),
-                    OrNull(value));
+        MISC_LOG(logError, "Invalid parameters: '%s' = '%s'.", OrNull(key), OrNull(value));
         return DISKLIB_INVAL;
     }
     return DiskChainDBSet(handle->chain, key, value, wholeChain, delayed);
@@ -118,7 +114,7 @@ DiskLibError DiskLib_DBSetDelayed(DiskLibHandle handle, const char* key, const c
 
 DiskLibError DiskLibDBRemove(DiskLibHandle handle, const char* key, bool delayed) {
     if (!DiskLibHandleIsValid(handle) || key == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "incorrect remove operation '%s'.", OrNull(key));
+        MISC_LOG(logError, "incorrect remove operation '%s'.", OrNull(key));
         return DISKLIB_INVAL;
     }
     return DiskChainDBRemove(handle->chain, key, delayed);
@@ -135,7 +131,7 @@ DiskLibError DiskLib_DBRemoveDelayed(DiskLibHandle handle, const char* key) {
 DiskLibError DiskLib_DBEntriesSet(DiskLibHandle handle, const DiskLibDBEntry* entries,
                                   uint32_t count) {
     if (!DiskLibIsInitialized()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called on uninitialized DiskLib.");
+        MISC_LOG(logError, "Called on uninitialized DiskLib.");
         return DISKLIB_INVAL;
     }
     if (!DiskLibHandleIsValid(handle)) {
@@ -145,8 +141,7 @@ DiskLibError DiskLib_DBEntriesSet(DiskLibHandle handle, const DiskLibDBEntry* en
         const char* key = entries[i].key;
         const char* value = entries[i].value;
         if (key == nullptr || value == nullptr || !DescriptorIsEntryStorable(key, value)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "incorrect set operation '%s' = '%s'.",
-                        OrNull(key), OrNull(value));
+            MISC_LOG(logError, "incorrect set operation '%s' = '%s'.", OrNull(key), OrNull(value));
             return DISKLIB_INVAL;
         }
     }
@@ -160,7 +155,7 @@ DiskLibError DiskLib_DBEntriesRemove(DiskLibHandle handle, const char* const* ke
     }
     for (uint32_t i = 0; i < count; i++) {
         if (keys[i] == nullptr) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "incorrect remove operation 'NULL'.");
+            MISC_LOG(logError, "incorrect remove operation 'NULL'.");
             return DISKLIB_INVAL;
         }
     }
@@ -169,11 +164,11 @@ DiskLibError DiskLib_DBEntriesRemove(DiskLibHandle handle, const char* const* ke
 
 char** DiskLib_DBEnum(DiskLibHandle handle) {
     if (!DiskLibIsInitialized()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called on uninitialized DiskLib.");
+        MISC_LOG(logError, "Called on uninitialized DiskLib.");
         return nullptr;
     }
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called with invalid handle.");
+        MISC_LOG(logError, "Called with invalid handle.");
         return nullptr;
     }
     return DiskChainDBEnum(handle->chain, true);
@@ -211,19 +206,19 @@ DiskLibError DiskLibDBCopyEntry(DiskLibHandle source, DiskLibHandle destination,
     char* text = nullptr;
     DiskLibError error = DiskLibDBGet(source, key, wholeChain, &text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to read DDB entry '%s' from source disk: %s",
-                    key, DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to read DDB entry '%s' from source disk: %s", key,
+                 DiskLib_Err2String(error));
         return error;
     }
     if (text == nullptr) {
-        DISKLIB_LOG(logDetail, "LIB_MISC   ", "The source disk has no DDB entry '%s'.", key);
+        MISC_LOG(logDetail, "The source disk has no DDB entry '%s'.", key);
         return DISKLIB_SUCCESS;
     }
     const Owned<char> value(text);
     error = DiskLibDBSet(destination, key, value.get(), wholeChain, delayed);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set DDB entry '%s' on destination disk: %s",
-                    key, DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to set DDB entry '%s' on destination disk: %s", key,
+                 DiskLib_Err2String(error));
     }
     return error;
 }
@@ -244,8 +239,8 @@ DiskLibError DiskLibDBCopy(DiskLibHandle source, DiskLibHandle destination, bool
         error = DiskLib_DBGet(source, key.get(), &text);
         const Owned<char> value(text);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get source DDB entry '%s': %s",
-                        key.get(), DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to get source DDB entry '%s': %s", key.get(),
+                     DiskLib_Err2String(error));
             continue;
         }
         if (value == nullptr || DiskLib_DBCopyIgnoreKey(key.get(), copyFlags)) {
@@ -256,8 +251,8 @@ DiskLibError DiskLibDBCopy(DiskLibHandle source, DiskLibHandle destination, bool
             char* present = nullptr;
             const DiskLibError readError = DiskLib_DBGet(destination, key.get(), &present);
             if (!DiskLibOk(readError)) {
-                DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", key.get(),
-                            DiskLib_Err2String(readError));
+                MISC_LOG(logError, "Failed to get DDB entry '%s': %s", key.get(),
+                         DiskLib_Err2String(readError));
             }
             kept = present != nullptr;
             free(present);
@@ -268,8 +263,8 @@ DiskLibError DiskLibDBCopy(DiskLibHandle source, DiskLibHandle destination, bool
         const bool last = next[1] == nullptr;
         error = DiskLibDBSet(destination, key.get(), value.get(), true, allDelayed || !last);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set DDB entry '%s': %s", key.get(),
-                        DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to set DDB entry '%s': %s", key.get(),
+                     DiskLib_Err2String(error));
         }
     }
     free(keys);
@@ -286,8 +281,7 @@ DiskLibError DiskLibChainDBSet(const char* path, const char* key, const char* va
         return DISKLIB_INVAL;
     }
     if (strncmp(key, hostKeyPrefix, strlen(hostKeyPrefix)) != 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Unsupported key: {path='%s', key='%s', val='%s'}.",
-                    path, key, value);
+        MISC_LOG(logError, "Unsupported key: {path='%s', key='%s', val='%s'}.", path, key, value);
         return DISKLIB_NOTSUPPORTED;
     }
     std::set<std::string> visited;
@@ -295,11 +289,11 @@ DiskLibError DiskLibChainDBSet(const char* path, const char* key, const char* va
     while (current != nullptr) {
         const Owned<char> canonical(File_FullPath(current.get()));
         if (!visited.insert(canonical != nullptr ? canonical.get() : current.get()).second) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "'%s' is its own parent.", current.get());
+            MISC_LOG(logError, "'%s' is its own parent.", current.get());
             return DISKLIB_INVALIDDISK;
         }
-        DISKLIB_LOG(logDetail, "LIB_MISC   ", "Updating DDB: {path='%s', key='%s', val='%s'}",
-                    current.get(), key, value);
+        MISC_LOG(logDetail, "Updating DDB: {path='%s', key='%s', val='%s'}", current.get(), key,
+                 value);
         Owned<char> parent;
         const DiskLibError error = SetOnOneDisk(current.get(), key, value, baseOnly, &parent);
         if (!DiskLibOk(error)) {
@@ -352,11 +346,11 @@ char* DiskLibHashTableToDelimitedString(const HashTable* items, char delimiter) 
 DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* key, char delimiter,
                                     const char* item) {
     if (!DiskLibIsInitialized()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called on uninitialized DiskLib.");
+        MISC_LOG(logError, "Called on uninitialized DiskLib.");
         return DISKLIB_NOINIT;
     }
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Called with invalid handle.");
+        MISC_LOG(logError, "Called with invalid handle.");
         return DISKLIB_INVAL;
     }
     DiskLibError error = DISKLIB_SUCCESS;
@@ -365,13 +359,13 @@ DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* 
         char* current = nullptr;
         error = DiskLibDBGet(handle, key, false, &current);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", OrNull(key),
-                        DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to get DDB entry '%s': %s", OrNull(key),
+                     DiskLib_Err2String(error));
             return error;
         }
         const Owned<char> value(current);
-        DISKLIB_LOG(logDetail, "LIB_MISC   ", "Found existing DDB entry %s: \"%s\"", key,
-                    current != nullptr ? current : "");
+        MISC_LOG(logDetail, "Found existing DDB entry %s: \"%s\"", key,
+                 current != nullptr ? current : "");
         HashTable* items =
             DiskLibDelimitedStringToHashTable(current != nullptr ? current : "", delimiter, false);
         if (add) {
@@ -383,19 +377,19 @@ DiskLibError DiskLib_DBSetDelimited(DiskLibHandle handle, bool add, const char* 
         HashTable_Free(items);
     }
     if (list == nullptr || *list == '\0') {
-        DISKLIB_LOG(logDetail, "LIB_MISC   ", "Removing DDB entry %s.", OrNull(key));
+        MISC_LOG(logDetail, "Removing DDB entry %s.", OrNull(key));
         error = DiskLibDBRemove(handle, key, false);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to remove DDB entry '%s': %s", OrNull(key),
-                        DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to remove DDB entry '%s': %s", OrNull(key),
+                     DiskLib_Err2String(error));
         }
         return error;
     }
-    DISKLIB_LOG(logDetail, "LIB_MISC   ", "Setting DDB entry to \"%s\"", list.get());
+    MISC_LOG(logDetail, "Setting DDB entry to \"%s\"", list.get());
     error = DiskLibDBSet(handle, key, list.get(), true, false);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set DDB entry '%s = %s': %s", key,
-                    list.get(), DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to set DDB entry '%s = %s': %s", key, list.get(),
+                 DiskLib_Err2String(error));
     }
     return error;
 }
@@ -405,8 +399,8 @@ DiskLibError DiskLibIsDirty(DiskLibHandle handle, bool* dirty) {
     const DiskLibError error = DiskLibDBGet(handle, "iofilters.dirty", false, &text);
     const Owned<char> value(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", "iofilters.dirty",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get DDB entry '%s': %s", "iofilters.dirty",
+                 DiskLib_Err2String(error));
         return error;
     }
     *dirty = value != nullptr && *value != '\0';

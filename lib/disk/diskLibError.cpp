@@ -1,9 +1,11 @@
 #include "disk/diskLibError.h"
-#include "disk/diskPluginsInt.h"
 
 #include <cerrno>
 #include <cstddef>
 
+#include "disk/diskPluginsInt.h"
+#include "disk/ioFiltersInt.h"
+#include "disk/snapshotErrorInt.h"
 #include "io/aioMgr.h"
 #include "io/fileIO.h"
 #include "net/quvError.h"
@@ -21,9 +23,8 @@ struct Message {
     const char* text;
 };
 
-#define DISKLIB_MESSAGE(prefix, name, text) \
-    { #name, "@&!*@*@(" prefix #name ")" text }
-#define CORE(name, text) DISKLIB_MESSAGE("msg.disklib.", name, text)
+#define CORE(name, text) \
+    { #name, "@&!*@*@(msg.disklib." #name ")" text }
 
 constexpr Message messages[] = {
     CORE(SUCCESS, "The operation completed successfully"),
@@ -126,80 +127,10 @@ constexpr Message messages[] = {
 };
 static_assert(std::size(messages) == DISKLIB_X_FS + 1);
 
-#define SNAPSHOT(name, text) DISKLIB_MESSAGE("msg.disklibSnapshot.", name, text)
-constexpr Message snapshotMessages[] = {
-    SNAPSHOT(TOOMANY_LEVELS, "The number of snapshot levels has exceeded supported limits"),
-    SNAPSHOT(TOOMANY_SNAPSHOTS,
-             "The number of snapshots for this file has exceeded supported limits"),
-    SNAPSHOT(LAST, "Invalid snapshot error"),
-};
-constexpr uint32_t snapshotTooMany = 1;
-
-#define IMAGE(name, text) DISKLIB_MESSAGE("msg.v2iutil.", name, text)
-constexpr Message imageMessages[] = {
-    IMAGE(SUCCESS, "The operation completed successfully"),
-    IMAGE(NOT_IMPLEMENTED, "This functionality is not implemented"),
-    IMAGE(NOT_INITIALIZED, "The library is not initialized"),
-    IMAGE(DLL_LOAD_FAILED, "A required DLL could not be loaded"),
-    IMAGE(OUT_OF_MEMORY, "Could not allocate memory"),
-    IMAGE(API_NOT_FOUND, "A required API was not found"),
-    IMAGE(INVALID_INPUT, "Invalid input"),
-    IMAGE(MULTIPLE_DISKS, "The source computer has more than one disk"),
-    IMAGE(LAYOUT_CREATION, "Unable to create disk partition layout"),
-    IMAGE(CHARSET, "A character set specific error occurred"),
-    IMAGE(NO_WRITE, "Cannot write to the third-party image"),
-    IMAGE(SYSTEM, "A system call failed:"),
-    IMAGE(V2ILIB, "A library function call on the third-party extent failed:"),
-    IMAGE(DLL_VERSION_ERROR, "Could not determine DLL version"),
-};
-
-// The I/O filters' statuses, and what each becomes; DISKLIB_FILTLIB keeps the status.
-struct FilterStatus {
-    Message message;
-    DiskLibError error = DISKLIB_FILTLIB;
-};
-#define FILTER(name, text) DISKLIB_MESSAGE("msg.iofilter.", name, text)
-constexpr FilterStatus filterStatuses[] = {
-    {FILTER(success, "Operation successful"), DISKLIB_SUCCESS},
-    {FILTER(failure, "Operation failed")},
-    {FILTER(noMemory, "Memory allocation failed")},
-    {FILTER(badParam, "Bad parameter"), DISKLIB_INVAL},
-    {FILTER(async, "IO deferred"), DISKLIB_ASYNC},
-    {FILTER(noIO, "Disk opened NO_IO"), DISKLIB_NOIO},
-    {FILTER(readOnly, "Disk read-only"), DISKLIB_RDONLY},
-    {FILTER(noSpace, "Not enough space"), DISKLIB_NOSPACE},
-    {FILTER(outOfRange, "Access out of range"), DISKLIB_OUTOFRANGE},
-    {FILTER(invalidDisk, "Invalid disk handle"), DISKLIB_INVALIDDISK},
-    {FILTER(notSupported, "Operation not supported"), DISKLIB_UNSUPPORTEDFEATURE},
-    {FILTER(notFound, "Object not found")},
-    {FILTER(noResources, "Not enough resources")},
-    {FILTER(sidecarLimit, "Sidecar limit reached")},
-    {FILTER(cancelled, "Operation cancelled"), DISKLIB_CANCELLED},
-    {FILTER(ioAborted, "IO was aborted")},
-    {FILTER(alreadyExists, "File already exists"), DISKLIB_FILEEXISTS},
-    {FILTER(misaligned, "Parameters misaligned")},
-    {FILTER(busy, "Busy"), DISKLIB_BUSY},
-    {FILTER(noConnection, "No connection")},
-    {FILTER(permDevLoss, "Device is permanently unavailable")},
-    {FILTER(limitExceeded, "Limit exceeded")},
-    {FILTER(ioError, "IO error")},
-    {FILTER(retry, "Retry operation")},
-    {FILTER(invalidAddress, "Invalid address")},
-    {FILTER(noAccess, "Permission denied"), DISKLIB_NOPERMISSION},
-    {FILTER(scsiReservationConflict, "SCSI reservation conflict")},
-    {FILTER(timeout, "Timeout")},
-    {FILTER(systemError, "System error")},
-    {FILTER(filterFailure, "Filter failure")},
-    {FILTER(invalidFilterName, "Invalid filter name")},
-    {FILTER(unsupportedPolicy, "Unsupported policy")},
-    {FILTER(pluginError, "Plugin loading error")},
-    {FILTER(stunError, "Stun required")},
-};
-constexpr uint32_t filterFailure = 1;
-
 constexpr DiskLibError Compose(DiskLibError code, uint64_t subError, uint32_t shift = 8) {
     return static_cast<DiskLibError>(code | subError << shift);
 }
+static_assert(DISKLIB_LOCKED == Compose(DISKLIB_FILEIO, FILEIO_LOCK_FAILED, 12));
 
 }  // namespace
 
@@ -301,7 +232,7 @@ DiskLibError DiskLib_MakeErrorFromObj(uint64_t error) {
         case OBJLIB_PENDING:
             return DISKLIB_ASYNC;
         case OBJLIB_TOO_MANY_SNAPSHOTS:
-            return Compose(DISKLIB_SNAPSHOT, snapshotTooMany);
+            return Compose(DISKLIB_SNAPSHOT, SNAPSHOT_ERROR_TOO_MANY_SNAPSHOTS);
         case OBJLIB_INCOMPATIBLE:
             return DISKLIB_UNSUPPORTEDDEVICE;
         case OBJLIB_INVALID_POLICY:
@@ -313,14 +244,6 @@ DiskLibError DiskLib_MakeErrorFromObj(uint64_t error) {
         default:
             return Compose(DISKLIB_OBJLIB, error);
     }
-}
-
-DiskLibError DiskLib_MakeErrorFromFiltLib(uint32_t status) {
-    if (status >= std::size(filterStatuses)) {
-        status = filterFailure;
-    }
-    const DiskLibError error = filterStatuses[status].error;
-    return error == DISKLIB_FILTLIB ? Compose(error, status) : error;
 }
 
 DiskLibError DiskLib_MakeErrorFromChangeTracker(uint32_t error) {
@@ -346,8 +269,7 @@ const char* DiskLib_Err2MsgString(DiskLibError error) {
         case DISKLIB_OBJLIB:
             return ObjLib_Err2MsgString(subError);
         case DISKLIB_FILTLIB:
-            return filterStatuses[subError < std::size(filterStatuses) ? subError : filterFailure]
-                .message.text;
+            return DiskLibFilterStatusToMsgString(subError);
         case DISKLIB_IOMGR:
             return AIOMgr_Err2MsgString(subError);
         case DISKLIB_FILEIO:
@@ -363,12 +285,9 @@ const char* DiskLib_Err2MsgString(DiskLibError error) {
         case DISKLIB_PLUGIN:
             return Quv_GetErrorMsg(subError == QUV_OK ? QUV_E_FAIL : subError);
         case DISKLIB_THIRDPARTY:
-            return subError < std::size(imageMessages) ? imageMessages[subError].text
-                                                       : "invalid V2IErr";
-        case DISKLIB_SNAPSHOT: {
-            const size_t last = std::size(snapshotMessages) - 1;
-            return snapshotMessages[subError < last ? subError : last].text;
-        }
+            return diskPlugins.ThirdPartyError(subError);
+        case DISKLIB_SNAPSHOT:
+            return DiskLibSnapshotErrorToMsgString(subError);
         default:
             return messages[code].text;
     }

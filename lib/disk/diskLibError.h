@@ -92,6 +92,9 @@ constexpr DiskLibError DISKLIB_FILTLIB = 78;
 constexpr DiskLibError DISKLIB_DIRTY = 79;
 constexpr DiskLibError DISKLIB_X_FS = 80;
 
+// DISKLIB_FILEIO with FILEIO_LOCK_FAILED: somebody else has the disk.
+constexpr DiskLibError DISKLIB_LOCKED = 0x4008;
+
 constexpr uint32_t DiskLibErrorCode(DiskLibError error) {
     return error & 0xFF;
 }

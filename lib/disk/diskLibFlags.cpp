@@ -11,7 +11,7 @@
 DiskLibError DiskLibIsDeletable(DiskLibHandle handle, const char* key, bool wholeChain,
                                 bool* deletable) {
     if (strcmp(key, "deletable") != 0 && strcmp(key, "backingDeletable") != 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid entry %s", key);
+        MISC_LOG(logError, "Invalid entry %s", key);
         return DISKLIB_INVAL;
     }
     *deletable = true;
@@ -19,14 +19,14 @@ DiskLibError DiskLibIsDeletable(DiskLibHandle handle, const char* key, bool whol
     const DiskLibError error = DiskLibDBGet(handle, key, wholeChain, &text);
     const Owned<char> value(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to get %s: %s", key, DiskLib_Err2String(error));
+        MISC_LOG(logInfo, "Failed to get %s: %s", key, DiskLib_Err2String(error));
         return error;
     }
     if (value == nullptr || strcasecmp(value.get(), "true") == 0) {
         return DISKLIB_SUCCESS;
     }
     if (strcasecmp(value.get(), "false") != 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid value of %s = '%s'", key, value.get());
+        MISC_LOG(logError, "Invalid value of %s = '%s'", key, value.get());
         return DISKLIB_INVALIDDISK;
     }
     *deletable = false;
@@ -43,8 +43,7 @@ DiskLibError DiskLib_IsDigest(DiskLibHandle handle, bool* digest) {
     const DiskLibError error = DiskLib_DBGet(handle, "isDigest", &text);
     const Owned<char> value(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to get DDB digest flag: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logInfo, "Failed to get DDB digest flag: %s", DiskLib_Err2String(error));
         return error;
     }
     *digest = value != nullptr && strcasecmp(value.get(), "true") == 0;
@@ -57,8 +56,8 @@ DiskLibError DiskLibIsDirtyByFilter(DiskLibHandle handle, const char* filter, bo
     const DiskLibError error = DiskLibDBGet(handle, "iofilters.dirty", false, &text);
     const Owned<char> value(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get DDB entry '%s': %s", "iofilters.dirty",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get DDB entry '%s': %s", "iofilters.dirty",
+                 DiskLib_Err2String(error));
         return error;
     }
     if (value != nullptr) {

@@ -12,6 +12,7 @@
 #include "disk/changeTrackingInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibIOInt.h"
+#include "disk/ioFiltersInt.h"
 
 namespace {
 
@@ -204,13 +205,13 @@ void QueueAsync(DiskLibHandle handle, const IOVector* vector, uint32_t id,
     IOV_DuplicateStatic(vector, storedEntries, request->entries, &request->copy);
     PrepareRequest(request, handle, &request->copy, id, AsyncRequestDone, false);
     handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
-    DiskChainRWv(handle->chain, &request->copy, &request->record, 0);
+    DiskChainRWv(handle->chain, &request->copy, &request->record);
 }
 
 DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) {
     Request request;
     PrepareRequest(&request, handle, vector, id, SyncRequestDone, true);
-    DiskChainRWv(handle->chain, vector, &request.record, 0);
+    DiskChainRWv(handle->chain, vector, &request.record);
     return DiskChainAwait(handle->chain, &request.result, vector);
 }
 
@@ -283,6 +284,12 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
     }
     if (!vector->read && handle->writesUntracked.load(std::memory_order_relaxed)) {
         DiskLibForgetChanges(handle);
+    }
+    if (handle->filtered.load(std::memory_order_relaxed)) {
+        const DiskLibError error = DiskLibVDFMWake(handle);
+        if (!DiskLibOk(error)) {
+            return Answer(error, callback, clientData);
+        }
     }
     const bool isLogged = Log_IsEnabled(logDetail + 6);
     if (!isLogged && RunDirectly(handle, vector, callback == nullptr)) {

@@ -45,8 +45,8 @@ uint32_t FreshWord() {
 DiskLibError CloseAfter(DiskLibHandle handle, const char* path, DiskLibError error) {
     const DiskLibError closeError = DiskLib_Close(handle);
     if (!DiskLibOk(closeError)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to close disk '%s' after check: %s", path,
-                    DiskLib_Err2String(closeError));
+        MISC_LOG(logError, "Failed to close disk '%s' after check: %s", path,
+                 DiskLib_Err2String(closeError));
     }
     return DiskLibOk(error) ? closeError : error;
 }
@@ -69,14 +69,13 @@ void DiskLibGenerateLongContentID(uint32_t contentID, char text[33]) {
 
 DiskLibError DiskLib_GetContentID(DiskLibHandle handle, uint32_t* contentID) {
     if (contentID == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Output parameter required.");
+        MISC_LOG(logError, "Output parameter required.");
         return DISKLIB_INVAL;
     }
     DiskLibInfo* info = nullptr;
     const DiskLibError error = DiskLibGetInfo(handle, &info, false, true, nullptr);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get disk info: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get disk info: %s", DiskLib_Err2String(error));
         return error;
     }
     *contentID = info->CID;
@@ -86,7 +85,7 @@ DiskLibError DiskLib_GetContentID(DiskLibHandle handle, uint32_t* contentID) {
 
 DiskLibError DiskLibUpdateContentIDInt(DiskLibHandle handle, uint32_t contentID) {
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        MISC_LOG(logError, "Invalid handle.");
         return DISKLIB_INVAL;
     }
     if ((handle->openFlags & OPEN_KEEP_CID) != 0) {
@@ -109,7 +108,7 @@ DiskLibError DiskLib_SetContentID(DiskLibHandle handle, uint32_t contentID) {
 char* DiskLib_GenerateUUID() {
     char* text = UUID_CreateRandom();
     if (text == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed.");
+        MISC_LOG(logError, "Failed.");
         return nullptr;
     }
     memcpy(text, uuidStart, strlen(uuidStart));
@@ -126,20 +125,20 @@ DiskLibError DiskLib_SetUUID(const char* path, const char* uuid, bool force) {
         return DISKLIB_NOINIT;
     }
     if (uuid != nullptr && !DiskLibIsValidUUIDText(uuid)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "UUID is invalid.");
+        MISC_LOG(logError, "UUID is invalid.");
         return DISKLIB_INVAL;
     }
     DiskLibHandle handle = nullptr;
     DiskLibInfo* info = nullptr;
     DiskLibError error = DiskLib_OpenWithInfo(path, OPEN_NOIO, nullptr, &handle, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to open disk: %s", DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to open disk: %s", DiskLib_Err2String(error));
         return error;
     }
     const bool isBase = info->parentCID == DISKLIB_NO_PARENT && info->nativeParentHint == nullptr;
     DiskLib_FreeInfo(info);
     if (!isBase) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "UUID can be added to base disks only.");
+        MISC_LOG(logError, "UUID can be added to base disks only.");
         return CloseAfter(handle, path, DISKLIB_INVAL);
     }
     char* text = nullptr;
@@ -151,8 +150,7 @@ DiskLibError DiskLib_SetUUID(const char* path, const char* uuid, bool force) {
         const Owned<char> fresh(uuid == nullptr ? DiskLib_GenerateUUID() : nullptr);
         error = DiskLib_DBSet(handle, "uuid", uuid != nullptr ? uuid : fresh.get());
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set UUID in the DDB: %s",
-                        DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to set UUID in the DDB: %s", DiskLib_Err2String(error));
         }
     }
     return CloseAfter(handle, path, error);
@@ -161,7 +159,7 @@ DiskLibError DiskLib_SetUUID(const char* path, const char* uuid, bool force) {
 DiskLibError DiskLibGetParentFullPathInt(const char* childPath, const char* parentName,
                                          bool canonicalise, char** path) {
     if (childPath == nullptr || parentName == nullptr || path == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid {null} parameters.");
+        MISC_LOG(logError, "Invalid {null} parameters.");
         return DISKLIB_INVAL;
     }
     if (DiskLibIsPluginPath(parentName)) {
@@ -173,7 +171,7 @@ DiskLibError DiskLibGetParentFullPathInt(const char* childPath, const char* pare
         result.reset(UtilSafeStrdup0(parentName));
     } else {
         if (!File_IsFullPath(childPath)) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Child path is not full.");
+            MISC_LOG(logError, "Child path is not full.");
             return DISKLIB_INVAL;
         }
         char* directory = nullptr;
@@ -185,7 +183,7 @@ DiskLibError DiskLibGetParentFullPathInt(const char* childPath, const char* pare
         result.reset(File_FullPath(result.get()));
     }
     if (result == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get parent full path.");
+        MISC_LOG(logError, "Failed to get parent full path.");
         return DISKLIB_INVAL;
     }
     *path = result.release();
@@ -206,8 +204,7 @@ DiskLibError DiskLibGetParentPath(const char* childPath, const char* parentFileN
     }
     const DiskLibError error = DiskLib_GetParentFullPath(childPath, hint, path);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get parent full path: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get parent full path: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -219,12 +216,12 @@ DiskLibError DiskLibGetRelativeFilePath(const char* reference, const char* file,
     }
     Owned<char> object(File_FullPath(file));
     if (object == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get object path for '%s'.", file);
+        MISC_LOG(logError, "Failed to get object path for '%s'.", file);
         return DISKLIB_INVAL;
     }
     const Owned<char> subject(File_FullPath(reference));
     if (subject == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get subject path for '%s'.", reference);
+        MISC_LOG(logError, "Failed to get subject path for '%s'.", reference);
         return DISKLIB_INVAL;
     }
     char* objectFolder = nullptr;

@@ -12,6 +12,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/descriptorInt.h"
+#include "disk/digestsInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibDBInt.h"
@@ -113,6 +114,16 @@ void CopyDeviceFields(const DiskLinkInfo* lowest, DiskLibInfo* info) {
     }
 }
 
+void AddDigestField(DiskLibHandle handle, DiskLibInfo* info) {
+    ChainInfo* record = nullptr;
+    if (DiskLibDigestDisk(handle) != nullptr &&
+        DiskLibOk(DiskChainGetInfo(DiskLibDigestDisk(handle)->chain, &record))) {
+        const OwnedChainInfo digest(record);
+        const std::vector<ExtentInfo*>& extents = digest->links.front()->extents;
+        info->digestDetail = !extents.empty() ? extents.front()->detail1 : 0;
+    }
+}
+
 DiskLibError AddFilters(DiskLibHandle handle, DiskLibInfo* info) {
     char* text = nullptr;
     const DiskLibError error = DiskLibDBGet(handle, "iofilters", true, &text);
@@ -185,6 +196,7 @@ DiskLibError DiskLibGetInfo(DiskLibHandle handle, DiskLibInfo** result, bool wan
     CopyLinkFields(chainInfo->links, info);
     CopyExtentFields(chainInfo->links.front(), info);
     CopyDeviceFields(chainInfo->links.back(), info);
+    AddDigestField(handle, info);
     if (!skipObjParams && chainInfo->links.front()->objParams != nullptr) {
         error = DiskLib_CopyObjExtParams(chainInfo->links.front()->objParams, &info->objParams);
     }

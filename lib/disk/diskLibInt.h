@@ -37,6 +37,7 @@ struct DiskLibHandleInt {
     std::atomic<ChangeTracker*> changeTracker;
     std::atomic<bool> writesUntracked;  // the disk has a history that its next write ends
     VDFMContext* vdfm;
+    std::atomic<bool> filtered;  // requests pass filters of the kernel
     DigestLibFile* digest;
     FiltLibContext* filtLib;
     SidecarContext* sidecars;
@@ -51,9 +52,12 @@ extern const void* diskLibZeroBuffer;
 void DiskLibPointAtZeros(IOVector* vector);
 
 // One entry of the log in the form of this library: the component as it is written, with its
-// blanks ("LIB   ", "LINK  ", "CHAIN "), then the function, then the text.
+// blanks ("LIB   ", "LINK  ", "CHAIN "), then the function, then the text. Layers with much to say
+// have a form for their own component, as MISC_LOG.
 #define DISKLIB_LOG(level, component, format, ...) \
     Log_Level(level, "DISKLIB-" component ": %s: " format "\n", __func__ __VA_OPT__(, ) __VA_ARGS__)
+#define MISC_LOG(level, format, ...) \
+    DISKLIB_LOG(level, "LIB_MISC   ", format __VA_OPT__(, ) __VA_ARGS__)
 
 // Logs why something is refused and returns the error.
 template <typename... Arguments>

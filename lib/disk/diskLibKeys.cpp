@@ -24,8 +24,7 @@ DiskLibError DiskLib_GetKeySafe(DiskLibHandle handle, KeySafe** keySafe) {
     }
     const DiskLibError error = DiskLinkGetKeySafe(handle->chain->links, keySafe);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get keysafe: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get keysafe: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -36,17 +35,16 @@ DiskLibError DiskLib_SetEncryptionKey(DiskLibHandle handle, const char* keySafeT
         return DISKLIB_INVAL;
     }
     if (keySafeText == nullptr || *keySafeText == '\0') {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid keySafe.");
+        MISC_LOG(logError, "Invalid keySafe.");
         return DISKLIB_INVAL;
     }
     if (keyID == 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid keyId %u.", keyID);
+        MISC_LOG(logError, "Invalid keyId %u.", keyID);
         return DISKLIB_INVAL;
     }
     const DiskLibError error = DiskLinkSetEncryptionKey(handle->chain->links, keySafeText, keyID);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to set keySafe and keyId: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to set keySafe and keyId: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -54,8 +52,7 @@ DiskLibError DiskLib_SetEncryptionKey(DiskLibHandle handle, const char* keySafeT
 DiskLibError DiskLibGetAppropriateCipher(const KeySafeUserRing*, const CryptoCipher** cipher) {
     const CryptoError error = CryptoCipher_FromString(diskLibMiscOptions.cipherName, cipher);
     if (error != CRYPTO_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get default crypto cipher: %s",
-                    CryptoError_ToString(error));
+        MISC_LOG(logError, "Failed to get default crypto cipher: %s", CryptoError_ToString(error));
         return DiskLib_MakeError(DISKLIB_CRYPTO, error);
     }
     return DISKLIB_SUCCESS;
@@ -70,8 +67,7 @@ DiskLibError DiskLibCreateUserRingFromCipherCtx(const CryptoSectorCipherCtx* con
         error = KeySafeUserRing_AddKey(record, CryptoSector_CipherCtxGetKey(context));
     }
     if (error != KEYSAFE_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to add key to new user ring: %s",
-                    KeySafeError_ToString(error));
+        MISC_LOG(logError, "Failed to add key to new user ring: %s", KeySafeError_ToString(error));
         return DiskLib_MakeError(DISKLIB_KEYSAFE, error);
     }
     *result = ring.release();

@@ -83,7 +83,7 @@ char* DiskLibLegacyExtentName(const char* path, uint32_t number) {
 DiskLibError DiskLibFilesExist(uint32_t count, const char* const* paths) {
     for (uint32_t i = 0; i < count; i++) {
         if (File_Exists(paths[i])) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "File '%s' already exists.", paths[i]);
+            MISC_LOG(logError, "File '%s' already exists.", paths[i]);
             return DISKLIB_FILEEXISTS;
         }
     }

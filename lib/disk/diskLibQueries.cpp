@@ -102,6 +102,17 @@ DiskLibError DiskLib_GetDiskPathAtOffset(DiskLibHandle handle, int32_t offset, c
     return error;
 }
 
+DiskLibError DiskLib_GetDiskCreateTypeAtOffset(DiskLibHandle handle, int32_t offset,
+                                               DiskLibCreateType* type) {
+    OwnedChainInfo info;
+    const DiskLinkInfo* link = nullptr;
+    const DiskLibError error = ReadLink(__func__, handle, offset, &info, &link);
+    if (DiskLibOk(error)) {
+        *type = link->createType;
+    }
+    return error;
+}
+
 DiskLibError DiskLib_GetFileAllocTypeAtOffset(DiskLibHandle handle, int32_t offset,
                                               DiskLibFileAllocationType* type) {
     OwnedChainInfo info;

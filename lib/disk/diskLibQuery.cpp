@@ -68,7 +68,7 @@ DiskLibError DiskLib_GetUnmapInfo(DiskLibHandle handle, DiskLibUnmapInfo* info) 
         return error;
     }
     if (info == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Output parameter required.");
+        MISC_LOG(logError, "Output parameter required.");
         return DISKLIB_INVAL;
     }
     return DiskLinkGetUnmapInfo(handle->chain->links, info);

@@ -59,8 +59,8 @@ DiskLibError DiskLib_GetStorageSectorSizeSupport(const char* path, uint32_t* mas
     if (error == DISKLIB_INVAL) {
         const Owned<char> full(File_FullPath(path));
         if (full == nullptr) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get VCFS root for '%s': %s", path,
-                        DiskLib_Err2String(error));
+            MISC_LOG(logError, "Failed to get VCFS root for '%s': %s", path,
+                     DiskLib_Err2String(error));
             return DISKLIB_FILENOTFOUND;
         }
         File_GetPathName(full.get(), &text, nullptr);
@@ -71,8 +71,8 @@ DiskLibError DiskLib_GetStorageSectorSizeSupport(const char* path, uint32_t* mas
     GarnAttributes* record = nullptr;
     if (File_GetGarnAttributes(root.get(), &record) != 0) {
         const int systemError = errno;
-        DISKLIB_LOG(logError, "LIB_MISC   ", "File_GetGarnAttributes failed: %s: %s", root.get(),
-                    Err_Errno2String(systemError));
+        MISC_LOG(logError, "File_GetGarnAttributes failed: %s: %s", root.get(),
+                 Err_Errno2String(systemError));
         return DiskLib_MakeErrorFromSystem(systemError != 0 ? systemError : EIO);
     }
     const Owned<GarnAttributes> attributes(record);
@@ -95,9 +95,8 @@ DiskLibError DiskLib_CheckSectorSizeSupport(DiskLibCreateType type, uint64_t cap
             if (path != nullptr) {
                 const DiskLibError error = DiskLib_GetStorageSectorSizeSupport(path, &mask);
                 if (!DiskLibOk(error)) {
-                    DISKLIB_LOG(logError, "LIB_MISC   ",
-                                "Failed to get storage sector size support for \"%s\": %s", path,
-                                DiskLib_Err2String(error));
+                    MISC_LOG(logError, "Failed to get storage sector size support for \"%s\": %s",
+                             path, DiskLib_Err2String(error));
                     return error;
                 }
             }
@@ -111,12 +110,12 @@ DiskLibError DiskLib_CheckSectorSizeSupport(DiskLibCreateType type, uint64_t cap
             }
     }
     if (!supported) {
-        DISKLIB_LOG(logError, "LIB_MISC   ",
-                    "Unsupported virtual disk sector sizes. Path is \"%s\", create type is %s, "
-                    "logical sector size is %u, physical sector size is %u, supported flags are "
-                    "0x%x.",
-                    path != nullptr ? path : "", DiskLib_CreateTypeStr(type), logicalSize,
-                    physicalSize, mask);
+        MISC_LOG(logError,
+                 "Unsupported virtual disk sector sizes. Path is \"%s\", create type is %s, "
+                 "logical sector size is %u, physical sector size is %u, supported flags are "
+                 "0x%x.",
+                 path != nullptr ? path : "", DiskLib_CreateTypeStr(type), logicalSize,
+                 physicalSize, mask);
         return DISKLIB_INVAL;
     }
     return DISKLIB_SUCCESS;
@@ -132,13 +131,12 @@ DiskLibError DiskLibCopySectorSize(DiskLibHandle source, DiskLibHandle destinati
 
 DiskLibError DiskLib_GetStorageBlockSizes(DiskLibHandle handle, uint32_t sizes[3]) {
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        MISC_LOG(logError, "Invalid handle.");
         return DISKLIB_INVAL;
     }
     const DiskLibError error = DiskLinkGetBlockSizes(handle->chain->links, sizes);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get storage block sizes: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get storage block sizes: %s", DiskLib_Err2String(error));
     }
     return error;
 }
@@ -146,13 +144,12 @@ DiskLibError DiskLib_GetStorageBlockSizes(DiskLibHandle handle, uint32_t sizes[3
 bool DiskLib_IsGarnSparseSupported(const char* path) {
     uint16_t type = 0;
     if (File_GetGarnFSType(path, -1, &type) != 0) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to get GARN filesystem type on '%s'.", path);
+        MISC_LOG(logInfo, "Failed to get GARN filesystem type on '%s'.", path);
         return false;
     }
     for (const uint16_t refused : typesWithoutSparse) {
         if (type == refused) {
-            DISKLIB_LOG(logInfo, "LIB_MISC   ", "garnsparse is not supported on '%s' type %0x.",
-                        path, type);
+            MISC_LOG(logInfo, "garnsparse is not supported on '%s' type %0x.", path, type);
             return false;
         }
     }

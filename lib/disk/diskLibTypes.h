@@ -28,9 +28,9 @@ constexpr DiskLibOpenFlags OPEN_NOIO = 0x1;
 constexpr DiskLibOpenFlags OPEN_PARENT = 0x2;
 constexpr DiskLibOpenFlags OPEN_RDONLY = 0x4;
 // Needed for I/O: one writer, or any number of readers. While another process has the disk, the
-// open waits for it, nearly a minute, and then fails with DISKLIB_FILEIO, for which
-// Quellix_ExtractFileIOErr says FILEIO_LOCK_FAILED. A lock whose owner has died is taken over. The
-// lock is a file beside the disk, so no disk opens on a volume without room for it.
+// open waits for it, nearly a minute, and then fails with DISKLIB_LOCKED. A lock whose owner has
+// died is taken over. The lock is a file beside the disk, so no disk opens on a volume without room
+// for it.
 constexpr DiskLibOpenFlags OPEN_LOCK = 0x8;
 constexpr DiskLibOpenFlags OPEN_BUFFERED = 0x10;  // has no effect any more
 constexpr DiskLibOpenFlags OPEN_SYNC = 0x20;      // each write lasts when it is reported
@@ -127,6 +127,8 @@ extern "C" {
 // Called once for an asynchronous call, on the thread that completes it: that may be the caller's
 // own, before the call returns.
 typedef void (*DiskLibCompletionCB)(void* clientData, DiskLibError error);
+// The same with messages for the user, which may be NULL and are lent for the call.
+typedef void (*DiskLibMessageCB)(void* clientData, MsgList* messages, DiskLibError error);
 // FALSE asks the operation to stop. Both numbers are sectors.
 typedef bool (*DiskLibProgressFunc)(void* clientData, uint64_t done, uint64_t total);
 
@@ -204,12 +206,22 @@ struct DiskLibUnmapInfo {
     uint8_t readsZeros;  // from unmapped sectors
 };
 
-// Sizes of what a link keeps in files, added up over extents and links.
+// Sizes of what a link keeps in files, in bytes, added up over extents and links.
+constexpr size_t DISKLIB_SIZE_LOGICAL = 0;
+constexpr size_t DISKLIB_SIZE_ALLOCATED = 1;
+constexpr size_t DISKLIB_SIZE_UNIQUE = 2;  // of the last, what no other disk shares
+constexpr size_t DISKLIB_SIZE_IN_USE = 3;  // as the storage tells it; most leave it 0
 struct DiskLibSizeInfo {
-    uint64_t sizes[4];  // the second are the bytes allocated
+    uint64_t sizes[4];  // by the numbers above
     uint32_t flags;     // those that hold for all
-    uint32_t delta;     // the low half of the third size, before corrections
+    uint32_t delta;     // the low half of the unique size, before corrections
 };
+// For DiskLib_GetSizeEx: the size in use is wanted also where only the kernel knows it.
+constexpr uint32_t DISKLIB_GET_SIZE_IN_USE = 0x1;
+
+// For the chunks of DiskLib_GetAllocatedChunks: what a native snapshot has from its parent counts
+// as its own.
+constexpr uint32_t DISKLIB_CHUNKS_WITH_NATIVE_PARENT = 0x1;
 
 // What DiskLib_GetInfo tells about an open disk; freed with DiskLib_FreeInfo. "Settable" fields may
 // be changed (texts replaced by other malloc'ed ones) and written back with DiskLib_SetInfo. "The

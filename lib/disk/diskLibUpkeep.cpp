@@ -68,6 +68,11 @@ DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t 
     if ((handle->openFlags & (OPEN_NOIO | OPEN_RDONLY)) != 0) {
         return DISKLIB_RDONLY;
     }
+    const DiskLibError writeError =
+        DiskLinkPrepareWrite(handle->chain->links, (handle->openFlags & OPEN_KEEP_CID) == 0);
+    if (!DiskLibOk(writeError)) {
+        return writeError;
+    }
     Log("DISKLIB-LIB   : (%s) unmap from sector %lu for %lu sectors chain %p.\n", Kind(callback),
         startSector, numSectors, static_cast<void*>(handle->chain));
     return Run(handle, callback, clientData, [&](DiskLibCompletionCB done, void* data) {
@@ -196,7 +201,7 @@ DiskLibError DiskLib_SetPerformanceHint(DiskLibHandle handle, uint32_t hint) {
         return error;
     }
     if (hint > DISKLIB_HINT_SYNCHRONOUS) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid performance hint %d.", hint);
+        MISC_LOG(logError, "Invalid performance hint %d.", hint);
         return DISKLIB_INVAL;
     }
     return DiskChainSetPerformanceHint(handle->chain, hint);
@@ -210,7 +215,7 @@ void DiskLibRestoreDiskPolicyCB(void* data, DiskLibError result) {
     }
     const DiskLibError error = DiskLib_SetPerformanceHint(context->handle, DISKLIB_HINT_NORMAL);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to restore normal disk performance hint.");
+        MISC_LOG(logError, "Failed to restore normal disk performance hint.");
         if (DiskLibOk(result)) {
             result = error;
         }
@@ -224,30 +229,28 @@ void DiskLibRestoreDiskPolicyCB(void* data, DiskLibError result) {
 DiskLibError DiskLib_ConvertAllocationType(DiskLibHandle handle, DiskLibAllocateType type,
                                            DiskLibProgressFunc progress, void* progressData) {
     if (!DiskLibHandleIsValid(handle)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid handle.");
+        MISC_LOG(logError, "Invalid handle.");
         return DISKLIB_INVAL;
     }
     if (type != DISKLIB_ALLOCATE_EAGER_ZEROED && type != DISKLIB_ALLOCATE_ZEROED) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Conversion only allowed to eager-zeroed thick.");
+        MISC_LOG(logError, "Conversion only allowed to eager-zeroed thick.");
         return DISKLIB_INVAL;
     }
     ChainInfo* text = nullptr;
     const DiskLibError error = DiskChainGetInfo(handle->chain, &text);
     const OwnedChainInfo info(text);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get chain info: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get chain info: %s", DiskLib_Err2String(error));
         return error;
     }
     if (info->links.size() != 1 || info->links[0]->extents.size() != 1) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "expecting 1 link and 1 extent; got %zu and %zu",
-                    info->links.size(), info->links[0]->extents.size());
+        MISC_LOG(logError, "expecting 1 link and 1 extent; got %zu and %zu", info->links.size(),
+                 info->links[0]->extents.size());
         return DISKLIB_INVAL;
     }
     const ExtentInfo* extent = info->links[0]->extents[0];
     if (extent->hasAllocation && DiskLib_FileAllocTypeToAllocType(extent->allocType) == type) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ", "Disk is already of the requested alloc type (%u)",
-                    type);
+        MISC_LOG(logInfo, "Disk is already of the requested alloc type (%u)", type);
         return DISKLIB_SUCCESS;
     }
     return DiskLinkConvertAllocationType(handle->chain->links, type, progress, progressData);

@@ -43,7 +43,7 @@ DiskLibError SumCapacity(DiskLink* link) {
 void DumpFirstDatabase(const DiskLink* link) {
     static std::atomic<bool> dumped;
     if (Log_IsEnabled(logDetail + 1) && !dumped.exchange(true)) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "DDB for '%s':", link->descriptor->logName);
+        LINK_LOG(logDetail + 1, "DDB for '%s':", link->descriptor->logName);
         DDBDumpToLog(link->descriptor->ddb);
     }
 }
@@ -55,24 +55,23 @@ void FreeLink(DiskLink* link) {
     delete link;
 }
 
-DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, uint32_t flags) {
+DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, bool updateCID) {
     if ((link->openFlags & OPEN_NOIO) != 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Disk not open for I/O.");
+        LINK_LOG(logError, "Disk not open for I/O.");
         return DISKLIB_NOIO;
     }
     if (!vector->read && (link->openFlags & OPEN_RDONLY) != 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Disk not open for writing.");
+        LINK_LOG(logError, "Disk not open for writing.");
         return DISKLIB_RDONLY;
     }
     if (vector->startSector >= link->capacity ||
         vector->numSectors > link->capacity - vector->startSector) {
-        DISKLIB_LOG(logError, "LINK  ", "I/O out of range.");
+        LINK_LOG(logError, "I/O out of range.");
         return DISKLIB_OUTOFRANGE;
     }
     if (vector->read) {
         return DISKLIB_SUCCESS;
     }
-    const bool updateCID = (flags & DISKLINK_RW_UPDATE_CID) != 0;
     if ((!updateCID || link->contentIdUpdated) && link->resumeConsolidateSector == 0) {
         return DISKLIB_SUCCESS;
     }
@@ -182,7 +181,7 @@ DiskLibError DiskLinkCloseExtents(Extent* extent) {
         Extent* next = extent->next;
         const DiskLibError error = ExtentClose(extent);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to close: %s", DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to close: %s", DiskLib_Err2String(error));
             result = error;
         }
         extent = next;
@@ -256,19 +255,18 @@ DiskLibError DiskLinkClose(DiskLink* link) {
     DiskLibError result = DISKLIB_SUCCESS;
     if ((link->openFlags & OPEN_RDONLY) == 0) {
         if (DescriptorNeedsUriUpdate(link->descriptor)) {
-            DISKLIB_LOG(logInfo, "LINK  ", "Update %s due to legacy brel uri.",
-                        link->descriptor->logName);
+            LINK_LOG(logInfo, "Update %s due to legacy brel uri.", link->descriptor->logName);
             link->descriptor->changed = true;
         }
         result = DescriptorWrite(link->descriptor, link->extents, false);
     }
     const DiskLibError error = DiskLinkCloseExtents(link->extents);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to close '%s': %s", link->descriptor->logName,
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to close '%s': %s", link->descriptor->logName,
+                 DiskLib_Err2String(error));
         result = error;
     }
-    DISKLIB_LOG(logDetail, "LINK  ", "Closed %s.", link->descriptor->logName);
+    LINK_LOG(logDetail, "Closed %s.", link->descriptor->logName);
     FreeLink(link);
     return result;
 }
@@ -300,7 +298,7 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
     descriptor->changed = true;
     const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to write: %s", DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to write: %s", DiskLib_Err2String(error));
         descriptor->CID = oldCID;
         if (oldLongID != nullptr) {
             DDBSet(descriptor->ddb, "longContentID", "%s", oldLongID.get());
@@ -317,6 +315,11 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
     }
     link->resumeConsolidateSector = 0;
     return DISKLIB_SUCCESS;
+}
+
+void DiskLinkExpectNewContentID(DiskLink* link) {
+    const DiskLinkLock lock(link);
+    link->contentIdUpdated = false;
 }
 
 ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited) {
@@ -345,18 +348,14 @@ ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited
     return ExtentDirect::Zeros;
 }
 
-DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
-                         DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    const DiskLibError error = CheckRequest(link, vector, flags);
+DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector) {
+    const DiskLibError error = CheckRequest(link, vector, request.updateCID);
     if (!DiskLibOk(error)) {
         if (Log_IsEnabled(logDetail + 1)) {
             IOV_Log(vector);
         }
-        DiskLinkCompletionRecordUpdate(record, vector->numBytes, error);
+        DiskLinkCompletionRecordUpdate(request.record, vector->numBytes, error);
         return DISKLIB_ASYNC;
-    }
-    if (!vector->read) {
-        flags &= ~DISKLINK_RW_UPDATE_CID;
     }
     IOVector* rest = IOV_Duplicate(vector);
     // With its last piece the request may complete and the disk be closed.
@@ -374,7 +373,7 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
         piece->startSector -= start;
         DiskLibError result = DISKLIB_PERMISSIONS;
         if (IsAccessible(extent, piece->read)) {
-            result = ExtentRWv(extent, link, chain, piece, record, copy, flags);
+            result = ExtentRWv(extent, request, piece);
         }
         if (result != DISKLIB_ASYNC) {  // the rest isn't tried
             const uint64_t bytes = piece->numBytes + (rest != nullptr ? rest->numBytes : 0);
@@ -382,25 +381,23 @@ DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vecto
             if (rest != nullptr) {
                 IOV_Free(rest);
             }
-            DiskLinkCompletionRecordUpdate(record, bytes, result);
+            DiskLinkCompletionRecordUpdate(request.record, bytes, result);
             break;
         }
     }
     return DISKLIB_ASYNC;
 }
 
-DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
-                                      IOVector* piece, DiskLinkCompletionRecord* record,
-                                      ExtentRun run, DiskCopyContext* copy, uint32_t flags) {
+DiskLibError DiskLinkExtentRWvToChain(Extent* extent, const DiskRequest& request, IOVector* piece,
+                                      ExtentRun run) {
     piece->startSector += extent->params.startSector;
-    return DiskChainCopyRWv(chain, link, extent, piece, record, run, copy, flags);
+    return DiskChainCopyRWv(extent, request, piece, run);
 }
 
-DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent* extent,
-                                        IOVector* piece, DiskLinkCompletionRecord* record,
-                                        uint32_t flags) {
+DiskLibError DiskLinkExtentDoRWvRebased(Extent* extent, const DiskRequest& request,
+                                        IOVector* piece) {
     piece->startSector -= extent->params.startSector;
-    return ExtentDoRWv(extent, link, chain, piece, record, flags);
+    return ExtentDoRWv(extent, request, piece);
 }
 
 void DiskLinkWriteBehind(const DiskLink* link, uint64_t startSector, uint64_t numSectors) {

@@ -70,8 +70,7 @@ DiskLibError OpenNativeParent(DiskLink* link, DiskLink** parent) {
         error = DiskLinkOpen(&request, nullptr, parent);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to open parent '%s': %s", hint.get(),
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to open parent '%s': %s", hint.get(), DiskLib_Err2String(error));
     }
     return error;
 }
@@ -95,7 +94,7 @@ DiskLibError DiskLinkGetAllocatedSectorChunks(DiskLink* link, uint64_t chunkSize
     DiskLinkInfo* info = nullptr;
     DiskLibError error = DiskLinkGetInfo(link, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to get disk info: %s", DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to get disk info: %s", DiskLib_Err2String(error));
         return error;
     }
     const bool isPersistentMemory =
@@ -103,7 +102,7 @@ DiskLibError DiskLinkGetAllocatedSectorChunks(DiskLink* link, uint64_t chunkSize
     DiskLinkFreeInfo(info);
 
     DiskLink* parent = nullptr;
-    if ((flags & 1) == 0) {
+    if ((flags & DISKLIB_CHUNKS_WITH_NATIVE_PARENT) == 0) {
         error = OpenNativeParent(link, &parent);
     }
     bool parentFirst = isPersistentMemory;

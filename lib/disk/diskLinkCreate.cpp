@@ -52,7 +52,9 @@ DiskLibError FailExisting(const char* operation, const char* kind, const char* n
 
 void UnlinkExtent(const DiskLibExtentCreateParam& extent, const char* basePath) {
     const char* name = extent.backingFile != nullptr ? extent.backingFile : extent.backingName;
-    if (!MakesBacking(extent) || name == nullptr || (ObjLib_IsFile(name) && !File_IsFile(name))) {
+    const bool isAdopted = extent.objParams != nullptr && extent.objParams->backEndText != nullptr;
+    if (!MakesBacking(extent) || isAdopted || name == nullptr ||
+        (ObjLib_IsFile(name) && !File_IsFile(name))) {
         return;
     }
     Log("DISKLIB-LINK  : %s: unlinking '%s'\n", "DiskLinkCreate", name);
@@ -164,8 +166,8 @@ DiskLibError DiskLinkGetBasePath(const DiskLibCreateParam* param, char** directo
     const char* name = param->fileName != nullptr ? param->fileName : param->extents[0].backingFile;
     const Owned<char> full(name != nullptr ? File_FullPath(name) : nullptr);
     if (full == nullptr) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to get the full path for '%s'.",
-                    name != nullptr ? name : "(null)");
+        LINK_LOG(logError, "Failed to get the full path for '%s'.",
+                 name != nullptr ? name : "(null)");
         return DISKLIB_INVAL;
     }
     File_GetPathName(full.get(), directory, nullptr);
@@ -183,7 +185,7 @@ DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
                       ? DiskLibDataKeysGetCipherCtx(crypto->dataKeys, crypto->keyID)
                       : nullptr;
         if (*cipher == nullptr) {
-            DISKLIB_LOG(logError, "LINK  ", "Need cipher key.");
+            LINK_LOG(logError, "Need cipher key.");
             return DISKLIB_NEEDKEY;
         }
         return DISKLIB_SUCCESS;
@@ -192,8 +194,7 @@ DiskLibError DiskLinkCreateCipherCtx(const DiskLibCryptoCreateParam* crypto,
                                                  : diskLibMiscOptions.cipherName;
     const CryptoError error = CryptoSector_CipherCtxGenerate(name, cipher);
     if (error != CRYPTO_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to generate cipher context: %s",
-                    CryptoError_ToString(error));
+        LINK_LOG(logError, "Failed to generate cipher context: %s", CryptoError_ToString(error));
         return DiskLib_MakeError(DISKLIB_CRYPTO, error);
     }
     return DISKLIB_SUCCESS;
@@ -204,8 +205,7 @@ DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param) {
         const ObjLibError error =
             ObjLib_CreateFinalize(param->extents[i].backingName, param->extents[i].objParams);
         if (error != OBJLIB_SUCCESS && ObjLib_GetErrorType(error) != OBJLIB_UNSUPPORTED) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to finalize object create: %s",
-                        ObjLib_Err2String(error));
+            LINK_LOG(logError, "Failed to finalize object create: %s", ObjLib_Err2String(error));
             return DiskLib_MakeErrorFromObj(error);
         }
     }
@@ -214,11 +214,11 @@ DiskLibError DiskLinkCreateFinalize(const DiskLibCreateParam* param) {
 
 DiskLibError DiskLinkIsCreateParamValid(const DiskLibCreateParam* param) {
     if (param->numExtents <= 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Invalid # of custom extents <= 0.");
+        LINK_LOG(logError, "Invalid # of custom extents <= 0.");
         return DISKLIB_INVAL;
     }
     if (param->extents == nullptr) {
-        DISKLIB_LOG(logError, "LINK  ", "Invalid empty custom extent descriptor list.");
+        LINK_LOG(logError, "Invalid empty custom extent descriptor list.");
         return DISKLIB_INVAL;
     }
     bool firstIsLegacy = false;
@@ -235,8 +235,8 @@ DiskLibError DiskLinkIsCreateParamValid(const DiskLibCreateParam* param) {
         if (i == 0) {
             firstIsLegacy = legacy;
         } else if (legacy != firstIsLegacy) {
-            DISKLIB_LOG(logError, "LINK  ", "Inconsistent legacy %s %d.", legacy ? "type" : "usage",
-                        extent.sparse.sparseLegacyType);
+            LINK_LOG(logError, "Inconsistent legacy %s %d.", legacy ? "type" : "usage",
+                     extent.sparse.sparseLegacyType);
             return DISKLIB_INVAL;
         }
     }
@@ -287,15 +287,14 @@ DiskLibError DiskLinkCreate(DiskLibCreateParam* param, DiskLibProgressFunc progr
         error = DescriptorWriteFromCreateParam(param, cipher.get(), nullptr, nullptr, false,
                                                &createdDescriptor);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logDetail, "LINK  ", "Create failed to write descriptor: %s",
-                        DiskLib_Err2String(error));
+            LINK_LOG(logDetail, "Create failed to write descriptor: %s", DiskLib_Err2String(error));
         }
     }
     if (DiskLibOk(error)) {
         error = DiskLinkCreateFinalize(param);
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logInfo, "LINK  ", "failed, cleaning up %d extents", created);
+        LINK_LOG(logInfo, "failed, cleaning up %d extents", created);
         if (createdDescriptor) {
             File_UnlinkIfExists(param->fileName);
         }
@@ -332,8 +331,7 @@ DiskLibError ComposeNewLines(const DiskLink* link, DiskLibExtentCreateParam* ext
     const DiskLibError error =
         DescriptorComposeExtentLines(&param, DiskLinkFileName(link), true, &texts);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to build create param: %s",
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to build create param: %s", DiskLib_Err2String(error));
         return error;
     }
     for (int32_t i = 0; i < count; i++) {
@@ -358,11 +356,11 @@ DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int
                           bool growLast, bool growNow, DiskLibProgressFunc progress,
                           void* progressData) {
     const char* operation = growNow ? "growing" : "pre-growing";
-    DISKLIB_LOG(logInfo, "LINK  ", "%s disk links.", growNow ? "Growing" : "Pre-growing");
+    LINK_LOG(logInfo, "%s disk links.", growNow ? "Growing" : "Pre-growing");
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
     if (growLast && count != 1 && HostType_OSIsMlb()) {
-        DISKLIB_LOG(logError, "LINK  ", "Growing a multi-extent disk on Qlx is not supported.");
+        LINK_LOG(logError, "Growing a multi-extent disk on Qlx is not supported.");
         return DISKLIB_NOTSUPPORTED;
     }
     DiskLibExtentCreateParam* fresh = extents + (growLast ? 1 : 0);
@@ -393,9 +391,9 @@ DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int
             DiskLibProgressRecordUpdate(record.get(), extent->length * DISKLIB_SECTOR_SIZE);
         }
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to create extent '%s': %s",
-                        extent->backingFile != nullptr ? extent->backingFile : "",
-                        DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to create extent '%s': %s",
+                     extent->backingFile != nullptr ? extent->backingFile : "",
+                     DiskLib_Err2String(error));
         }
         return error;
     };
@@ -454,6 +452,6 @@ DiskLibError DiskLinkGrow(DiskLink* link, DiskLibExtentCreateParam* extents, int
         DescriptorRefreshExtentLengths(descriptor, link->extents);
         link->capacity += total - lastLength;
     }
-    DISKLIB_LOG(logInfo, "LINK  ", "Completed %s disk links.", operation);
+    LINK_LOG(logInfo, "Completed %s disk links.", operation);
     return DISKLIB_SUCCESS;
 }

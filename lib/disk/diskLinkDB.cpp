@@ -62,7 +62,7 @@ DiskLibError CheckWritable(const DiskLink* link) {
     if ((link->openFlags & OPEN_RDONLY) == 0) {
         return DISKLIB_SUCCESS;
     }
-    DISKLIB_LOG(logError, "LINK  ", "Cannot change DDB of read-only disk.");
+    LINK_LOG(logError, "Cannot change DDB of read-only disk.");
     return DISKLIB_RDONLY;
 }
 
@@ -114,7 +114,7 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
     }
     // A value that was set before may still wait to be written.
     if (Holds(descriptor->ddb, key, value) && (defer || IsWritten(descriptor))) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
+        LINK_LOG(logDetail + 1, "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
     OldValues old(descriptor);
@@ -127,7 +127,7 @@ DiskLibError DiskLinkDDBSet(DiskLink* link, const char* key, const char* value, 
             old.PutBack();
             return DISKLIB_INVAL;
         }
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Delaying DDB write.");
+        LINK_LOG(logDetail + 1, "Delaying DDB write.");
         return DISKLIB_SUCCESS;
     }
     const DiskLibError writeError = DescriptorWriteCompareDDB(descriptor, link->extents);
@@ -145,7 +145,7 @@ DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
     const DiskLinkLock lock(link);
     Descriptor* descriptor = link->descriptor;
     if (Owned<char>(DDBGet(descriptor->ddb, key)) == nullptr && (defer || IsWritten(descriptor))) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB value.");
+        LINK_LOG(logDetail + 1, "Not writing unchanged DDB value.");
         return DISKLIB_SUCCESS;
     }
     OldValues old(descriptor);
@@ -153,7 +153,7 @@ DiskLibError DiskLinkDDBRemove(DiskLink* link, const char* key, bool defer) {
     DDBEntryRemove(descriptor->ddb, key);
     descriptor->changed = true;
     if (defer) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Delaying DDB write.");
+        LINK_LOG(logDetail + 1, "Delaying DDB write.");
         return DISKLIB_SUCCESS;
     }
     const DiskLibError writeError = DescriptorWrite(descriptor, link->extents, false);
@@ -208,7 +208,7 @@ DiskLibError DiskLinkDDBEntriesSet(DiskLink* link, const DiskLibDBEntry* entries
         changes |= !Holds(descriptor->ddb, entries[i].key, entries[i].value);
     }
     if (!changes && IsWritten(descriptor)) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
+        LINK_LOG(logDetail + 1, "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }
     for (uint32_t i = 0; i < count; i++) {
@@ -237,14 +237,13 @@ DiskLibError DiskLinkDDBEntriesRemove(DiskLink* link, const char* const* keys, u
         DDBEntryRemove(descriptor->ddb, keys[i]);
     }
     if (descriptor->ddb->count == before && IsWritten(descriptor)) {
-        DISKLIB_LOG(logDetail + 1, "LINK  ", "Not writing unchanged DDB values.");
+        LINK_LOG(logDetail + 1, "Not writing unchanged DDB values.");
         return DISKLIB_SUCCESS;
     }
     descriptor->changed = true;
     const DiskLibError writeError = DescriptorWrite(descriptor, link->extents, false);
     if (!DiskLibOk(writeError)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to write DDB to descriptor: %s",
-                    DiskLib_Err2String(writeError));
+        LINK_LOG(logError, "Failed to write DDB to descriptor: %s", DiskLib_Err2String(writeError));
         old.PutBack();
     }
     return writeError;

@@ -44,8 +44,7 @@ DiskLibError DiskLinkRefreshDescriptor(DiskLink* link, KeySafeUserRing* ring) {
     Descriptor* fresh = nullptr;
     const DiskLibError error = DescriptorOpen(&request, nullptr, &fresh, nullptr);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to refresh descriptor CID: %s",
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to refresh descriptor CID: %s", DiskLib_Err2String(error));
         return error;
     }
     // Requests on their way look at the record, and names were lent out: both stay. So does what
@@ -79,13 +78,13 @@ DiskLibError DiskLinkMoveDescriptor(DiskLink* link, const char* oldPath, const c
     };
     auto [error, failed] = tellExtents(newPath, nullptr);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to update extent info with new descriptor '%s': %s",
-                    newPath, DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to update extent info with new descriptor '%s': %s", newPath,
+                 DiskLib_Err2String(error));
     } else {
         error = DescriptorMove(link->descriptor, oldPath, newPath);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to move descriptor %s: %s", oldPath,
-                        DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to move descriptor %s: %s", oldPath,
+                     DiskLib_Err2String(error));
         }
     }
     if (!DiskLibOk(error)) {
@@ -107,8 +106,8 @@ void DiskLinkUpdateConsolidateInfo(DiskLink* link, const char* destination) {
     link->resumeConsolidateSector = 0;
     const DiskLibError error = DiskLinkDDBSet(link, "resumeConsolidateSector", "0", false);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to clear DDB resume consolidate sector: %s",
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to clear DDB resume consolidate sector: %s",
+                 DiskLib_Err2String(error));
     }
 }
 

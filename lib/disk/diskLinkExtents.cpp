@@ -74,7 +74,7 @@ DiskLibError DiskLinkCheck(DiskLink* link, DiskLibCheckResults* summary,
 
 DiskLibError DiskLinkRepair(DiskLink* link, DiskLinkCheckResults* results) {
     if ((link->openFlags & OPEN_RDONLY) != 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot repair a read-only disk.");
+        LINK_LOG(logError, "Cannot repair a read-only disk.");
         return DISKLIB_RDONLY;
     }
     size_t next = 0;
@@ -130,7 +130,7 @@ DiskLibError DiskLinkSyncData(DiskLink* link) {
     for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
         const DiskLibError error = ExtentSyncData(extent);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to sync extent: %s", DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to sync extent: %s", DiskLib_Err2String(error));
             result = error;
         }
     }
@@ -154,11 +154,12 @@ DiskLibError DiskLinkGetSize(DiskLink* link, uint32_t flags, DiskLibSizeInfo* si
     if (!DiskLibOk(error)) {
         return error;
     }
-    size->delta = static_cast<uint32_t>(size->sizes[2]);
+    size->delta = static_cast<uint32_t>(size->sizes[DISKLIB_SIZE_UNIQUE]);
     uint64_t nativeDelta = 0;
     const DiskLinkLock lock(link);
     DDBGetUint64(link->descriptor->ddb, "nativeDeltaBytes", &nativeDelta);
-    size->sizes[2] = std::min(size->sizes[2] + nativeDelta, size->sizes[1]);
+    size->sizes[DISKLIB_SIZE_UNIQUE] = std::min(size->sizes[DISKLIB_SIZE_UNIQUE] + nativeDelta,
+                                                size->sizes[DISKLIB_SIZE_ALLOCATED]);
     return DISKLIB_SUCCESS;
 }
 
@@ -208,11 +209,11 @@ void DiskLinkFreeSpaceUsedInfo(DiskLinkSpaceUsed* used) {
 DiskLibError DiskLinkCloneFileCopy(DiskLink* source, DiskLink* destination, uint8_t option,
                                    uint32_t optionWord, void* argument1, void* argument2) {
     if (((source->openFlags | destination->openFlags) & OPEN_NOIO) != 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Link is not opened for I/O.");
+        LINK_LOG(logError, "Link is not opened for I/O.");
         return DISKLIB_NOIO;
     }
     if ((destination->openFlags & OPEN_RDONLY) != 0) {
-        DISKLIB_LOG(logError, "LINK  ", "Destination link is opened read-only.");
+        LINK_LOG(logError, "Destination link is opened read-only.");
         return DISKLIB_RDONLY;
     }
     Extent* target = destination->extents;
@@ -236,7 +237,7 @@ DiskLibError DiskLinkGetUnmapInfo(DiskLink* link, DiskLibUnmapInfo* info) {
 DiskLibError DiskLinkGetBlockSizes(DiskLink* link, uint32_t sizes[3]) {
     const auto get = link->extents->interface->GetBlockSizes;
     if (get == nullptr) {
-        DISKLIB_LOG(logInfo, "LINK  ", "Getting block sizes not supported.");
+        LINK_LOG(logInfo, "Getting block sizes not supported.");
         return DISKLIB_UNSUPPORTEDFEATURE;
     }
     return get(link->extents, sizes);

@@ -49,8 +49,7 @@ DiskLibError AddExtentInfos(const DiskLink* link, DiskLinkInfo* info) {
         ExtentInfo* one = nullptr;
         const DiskLibError error = ExtentGetInfo(extent, &one);
         if (!DiskLibOk(error)) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to get extent info: %s",
-                        DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to get extent info: %s", DiskLib_Err2String(error));
             return error;
         }
         one->capacity = extent->params.size;
@@ -74,7 +73,7 @@ DiskLibError AddObjParams(const DiskLink* link, DiskLinkInfo* info) {
         if (params == nullptr) {
             params = extent->objParams;
         } else if (params->objType != extent->objParams->objType) {
-            DISKLIB_LOG(logError, "LINK  ", "Disk extents backed by different object types.");
+            LINK_LOG(logError, "Disk extents backed by different object types.");
             return DISKLIB_INVALIDDISK;
         }
     }
@@ -157,8 +156,8 @@ DiskLibError CheckObjectsAttachable(DiskLink* parent, const DiskLinkInfo* info,
         return DISKLIB_SUCCESS;
     }
     const Owned<char> abandoned(DDBGet(parent->descriptor->ddb, "consolidateAbandonedFile"));
-    if (abandoned != nullptr || (parent->openOptions & 1) != 0) {
-        info->objParams->backEndWord = 0x8000000;
+    if (abandoned != nullptr || (parent->openOptions & DISKLIB_LINK_IS_ABANDONED) != 0) {
+        info->objParams->backEndFlags = OBJ_PARENT_ABANDONED;
     }
     bool capable = false;
     const ObjLibError error = ObjLib_IsCapabilitySupportedByObjID(
@@ -190,16 +189,15 @@ DiskLibError AcceptAlternateCID(DiskLink* child, uint32_t parentCID) {
     descriptor->changed = true;
     const DiskLibError error = DescriptorWrite(descriptor, child->extents, false);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to set child link info: %s",
-                    DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to set child link info: %s", DiskLib_Err2String(error));
         descriptor->parentCID = old;
         DDBSet(descriptor->ddb, alternateCIDKey, "%s", alternate.get());
         return error;
     }
-    DISKLIB_LOG(logInfo, "LINK  ",
-                "Content ID mismatch (parentCID %08X != %08x) but parentCID == alternateParentCID "
-                "-- parentCID has been set to %08x. Disk open should not fail.",
-                parentCID, old, parentCID);
+    LINK_LOG(logInfo,
+             "Content ID mismatch (parentCID %08X != %08x) but parentCID == alternateParentCID "
+             "-- parentCID has been set to %08x. Disk open should not fail.",
+             parentCID, old, parentCID);
     return DISKLIB_SUCCESS;
 }
 
@@ -300,8 +298,8 @@ DiskLibError DiskLinkSetInfo(DiskLink* link, const DiskLinkInfo* info) {
     }
     changed |= ReplaceNumber(&descriptor->parentCID, info->parentCID);
     changed |= ReplaceNumber(&descriptor->keyID, info->keyID);
-    DISKLIB_LOG(logDetail + 1, "LINK  ", "descFileName : %s changed : %s.", descriptor->logName,
-                changed ? "TRUE" : "FALSE");
+    LINK_LOG(logDetail + 1, "descFileName : %s changed : %s.", descriptor->logName,
+             changed ? "TRUE" : "FALSE");
     if (!changed && !descriptor->changed) {
         return DISKLIB_SUCCESS;
     }
@@ -338,7 +336,7 @@ DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t contentID) {
     if (DiskLibOk(error)) {
         DISKLIB_LOG(logInfo, "CHAIN ", "old=0x%x, new=0x%x (%s)", old, info->cid, longID);
     } else {
-        DISKLIB_LOG(logWarning, "CHAIN ", "link set info failed: %s", DiskLib_Err2String(error));
+        DISKLIB_LOG(logError, "CHAIN ", "link set info failed: %s", DiskLib_Err2String(error));
     }
     DiskLinkFreeInfo(info);
     return error;
@@ -346,14 +344,14 @@ DiskLibError DiskLinkUpdateContentID(DiskLink* link, uint32_t contentID) {
 
 DiskLibError DiskLinkIsAttachPossible(DiskLink* parent, DiskLink* child) {
     if (parent->capacity != child->capacity) {
-        DISKLIB_LOG(logError, "LINK  ", "Capacities of the links differ (%lu != %lu).",
-                    parent->capacity, child->capacity);
+        LINK_LOG(logError, "Capacities of the links differ (%lu != %lu).", parent->capacity,
+                 child->capacity);
         return DISKLIB_CAPACITY_MISMATCH;
     }
     DiskLinkInfo* info = nullptr;
     DiskLibError error = DiskLinkGetInfo(parent, &info);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to get parent CID: %s", DiskLib_Err2String(error));
+        LINK_LOG(logError, "Failed to get parent CID: %s", DiskLib_Err2String(error));
         return error;
     }
     const uint32_t parentCID = info->cid;
@@ -364,13 +362,13 @@ DiskLibError DiskLinkIsAttachPossible(DiskLink* parent, DiskLink* child) {
         return error;
     }
     if (!DiskLib_AllowedAsParent(parentType)) {
-        DISKLIB_LOG(logError, "LINK  ", "base disk type %s not allowed as parent.",
-                    DiskLib_CreateTypeStr(parentType));
+        LINK_LOG(logError, "base disk type %s not allowed as parent.",
+                 DiskLib_CreateTypeStr(parentType));
         return DISKLIB_PARENT_NOTALLOWED;
     }
     const uint32_t expected = child->descriptor->parentCID;
     if (expected == DISKLIB_NO_PARENT) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot attach 2 root links.");
+        LINK_LOG(logError, "Cannot attach 2 root links.");
         return DISKLIB_ATTACH_ROOTLINK;
     }
     if (expected == parentCID) {
@@ -378,8 +376,8 @@ DiskLibError DiskLinkIsAttachPossible(DiskLink* parent, DiskLink* child) {
     }
     error = AcceptAlternateCID(child, parentCID);
     if (error == DISKLIB_CID_MISMATCH) {
-        DISKLIB_LOG(logError, "LINK  ", "Content ID mismatch (parentCID %08x != %08x) '%s' '%s'.",
-                    expected, parentCID, parent->descriptor->logName, child->descriptor->logName);
+        LINK_LOG(logError, "Content ID mismatch (parentCID %08x != %08x) '%s' '%s'.", expected,
+                 parentCID, parent->descriptor->logName, child->descriptor->logName);
     }
     return error;
 }

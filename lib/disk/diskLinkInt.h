@@ -9,10 +9,10 @@
 #include "disk/diskLibInt.h"
 #include "disk/extentInt.h"
 
+#define LINK_LOG(level, format, ...) DISKLIB_LOG(level, "LINK  ", format __VA_OPT__(, ) __VA_ARGS__)
+
 struct BitVector;
 struct Descriptor;
-struct DiskChain;
-struct DiskCopyContext;
 struct DiskLink;
 struct DynArray;
 struct KeySafe;
@@ -37,9 +37,8 @@ struct DiskLinkCompletionRecord {
     std::atomic<uint32_t> numMerged;
 };
 
-// Both chain (through the handle's openFlags) and link know the flag that asks for a new content
-// ID on the first write.
-constexpr uint32_t DISKLINK_RW_UPDATE_CID = 0x1;
+// In the linkFlags of an open request: a combine has given the disk up, others may take it over.
+constexpr uint32_t DISKLIB_LINK_IS_ABANDONED = 0x1;
 
 struct DiskLink {
     DiskLink* parent;  // in the chain, which sets both
@@ -131,23 +130,23 @@ inline bool DiskLinkIsWritable(const DiskLink* link) {
 
 // Always DISKLIB_ASYNC; the outcome goes to the record. The vector stays the caller's and may go as
 // soon as this returns.
-DiskLibError DiskLinkRWv(DiskLink* link, DiskChain* chain, const IOVector* vector,
-                         DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
+DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector);
 // Does a request for the uppermost link at once when it is a simple one; anything else goes the
 // long way.
 ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited);
 // For an extent's RWv: passes on a piece in sectors of the extent, which it takes.
-DiskLibError DiskLinkExtentRWvToChain(DiskLink* link, DiskChain* chain, Extent* extent,
-                                      IOVector* piece, DiskLinkCompletionRecord* record,
-                                      ExtentRun run, DiskCopyContext* copy, uint32_t flags);
+DiskLibError DiskLinkExtentRWvToChain(Extent* extent, const DiskRequest& request, IOVector* piece,
+                                      ExtentRun run);
 // For the chain: lets the extent serve a piece in sectors of the link, which stays the caller's.
-DiskLibError DiskLinkExtentDoRWvRebased(DiskLink* link, DiskChain* chain, Extent* extent,
-                                        IOVector* piece, DiskLinkCompletionRecord* record,
-                                        uint32_t flags);
+DiskLibError DiskLinkExtentDoRWvRebased(Extent* extent, const DiskRequest& request,
+                                        IOVector* piece);
 // The first write after the disk was opened gives it a new content ID, so that children made before
 // it are told apart, and ends a consolidation that could be resumed. Both must be on storage before
 // any data changes. Writers that come meanwhile wait.
 DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID);
+// Somebody knows the disk's data by its content ID: the next write changes that, even through a
+// handle that did so before.
+void DiskLinkExpectNewContentID(DiskLink* link);
 // Waits for what is in flight at the call; whether there was anything. More may have come since.
 bool DiskLinkWait(DiskLink* link);
 DiskLibError DiskLinkSyncData(DiskLink* link);

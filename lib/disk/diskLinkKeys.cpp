@@ -39,13 +39,12 @@ DiskLibError DiskLinkGetKeySafe(DiskLink* link, KeySafe** keySafe) {
     const DiskLinkLock lock(link);
     *keySafe = nullptr;
     if (link->descriptor->keySafe == nullptr) {
-        DISKLIB_LOG(logInfo, "LINK  ", "Disk is not encrypted.");
+        LINK_LOG(logInfo, "Disk is not encrypted.");
         return DISKLIB_SUCCESS;
     }
     const KeySafeError error = KeySafe_Clone(link->descriptor->keySafe, keySafe);
     if (error != KEYSAFE_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to clone keysafe: %s",
-                    KeySafeError_ToString(error));
+        LINK_LOG(logError, "Failed to clone keysafe: %s", KeySafeError_ToString(error));
         return DiskLib_MakeError(DISKLIB_KEYSAFE, error);
     }
     return DISKLIB_SUCCESS;
@@ -59,8 +58,7 @@ DiskLibError DiskLinkSetEncryptionKey(DiskLink* link, const char* keySafeText, u
     KeySafe* keySafe = nullptr;
     const KeySafeError importError = KeySafe_Import(keySafeText, strlen(keySafeText), &keySafe);
     if (importError != KEYSAFE_ERROR_SUCCESS) {
-        DISKLIB_LOG(logError, "LINK  ", "Failed to import key safe: %s",
-                    KeySafeError_ToString(importError));
+        LINK_LOG(logError, "Failed to import key safe: %s", KeySafeError_ToString(importError));
         return DiskLib_MakeError(DISKLIB_KEYSAFE, importError);
     }
     const DiskLinkLock lock(link);

@@ -62,11 +62,11 @@ DiskLibError DiskLinkShrink(DiskLink* link, DiskLibProgressFunc progress, void* 
                             const char* alternateDirectory) {
     const bool hasParent = DiskLinkHasParent(link);
     if (link->descriptor->type == DESCRIPTOR_LEGACY_COW && hasParent) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot shrink legacy child.");
+        LINK_LOG(logError, "Cannot shrink legacy child.");
         return Finish(done, doneData, DISKLIB_CANTSHRINK);
     }
     if (!DiskLinkIsWritable(link)) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot shrink read-only disk.");
+        LINK_LOG(logError, "Cannot shrink read-only disk.");
         return Finish(done, doneData, DISKLIB_RDONLY);
     }
     uint64_t work = 0;
@@ -90,7 +90,7 @@ DiskLibError DiskLinkDefragment(DiskLink* link, DiskLibProgressRecord* progress,
                                 DiskLibCompletionCB done, void* doneData,
                                 const char* alternateDirectory) {
     if (!DiskLinkIsWritable(link)) {
-        DISKLIB_LOG(logInfo, "LINK  ", "Link is read-only.");
+        LINK_LOG(logInfo, "Link is read-only.");
         return Finish(done, doneData, DISKLIB_SUCCESS);
     }
     Maintenance* state =
@@ -120,8 +120,7 @@ DiskLibError DiskLinkShrinkCancel(DiskLink* link, DiskLibCompletionCB done, void
         const DiskLibError error = ExtentShrinkCancel(extent, &share->record);
         if (error != DISKLIB_ASYNC) {
             if (!DiskLibOk(error)) {
-                DISKLIB_LOG(logError, "LINK  ", "Failed to cancel shrink: %s",
-                            DiskLib_Err2String(error));
+                LINK_LOG(logError, "Failed to cancel shrink: %s", DiskLib_Err2String(error));
             }
             ShareDone(share, error);
         }
@@ -134,14 +133,14 @@ DiskLibError DiskLinkUnmap(DiskLink* link, uint64_t start, uint64_t count,
                            DiskLibProgressFunc progress, void* progressData,
                            DiskLibCompletionCB done, void* doneData) {
     if (!DiskLinkIsWritable(link)) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot unmap read-only disk.");
+        LINK_LOG(logError, "Cannot unmap read-only disk.");
         return DISKLIB_RDONLY;
     }
     if (count == 0) {
         return Finish(done, doneData, DISKLIB_SUCCESS);
     }
     if (start >= link->capacity || count > link->capacity - start) {
-        DISKLIB_LOG(logError, "LINK  ", "Cannot unmap beyond disk size.");
+        LINK_LOG(logError, "Cannot unmap beyond disk size.");
         return DISKLIB_INVAL;
     }
     uint64_t work = 0;
@@ -161,8 +160,7 @@ DiskLibError DiskLinkUnmap(DiskLink* link, uint64_t start, uint64_t count,
         const DiskLibError error =
             ExtentUnmap(extent, from - extentStart, to - from, record, &state->record);
         if (error != DISKLIB_ASYNC) {
-            DISKLIB_LOG(logError, "LINK  ", "Failed to unmap extent: %s",
-                        DiskLib_Err2String(error));
+            LINK_LOG(logError, "Failed to unmap extent: %s", DiskLib_Err2String(error));
             DiskLinkCompletionRecordUpdate(&state->record, (to - from) * DISKLIB_SECTOR_SIZE,
                                            error);
         }

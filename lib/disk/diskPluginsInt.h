@@ -1,5 +1,5 @@
-// Disks that plug-ins serve, and the network block devices beside them. Their code stands in
-// extent/; imageFormats.cpp names it.
+// Disks that plug-ins serve, and beside them network block devices and images of backup programs.
+// Their code stands in extent/; imageFormats.cpp names it.
 #pragma once
 
 #include "disk/descriptorInt.h"
@@ -23,6 +23,7 @@ struct DiskPlugins {
     char** (*DDBEnumerate)(const DiskLibTransportPluginAttachment* attachment);
     DiskLibError (*UpdateGeometry)(const DiskLibTransportPluginAttachment* attachment, DDB* ddb);
     bool (*IsNetworkBlockDevice)(const char* path);
-    const char* (*NetworkBlockDeviceError)(uint32_t error);  // with its message id
+    const char* (*NetworkBlockDeviceError)(uint32_t error);  // with its message id, like the next
+    const char* (*ThirdPartyError)(uint32_t error);
 };
 extern const DiskPlugins diskPlugins;

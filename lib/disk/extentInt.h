@@ -8,12 +8,11 @@
 #include "base/owned.h"
 #include "disk/diskLibCreateParam.h"
 #include "disk/diskLibProgressInt.h"
+#include "disk/diskRequestInt.h"
 #include "object/objLib.h"
 
 struct BitVector;
 struct CryptoSectorCipherCtx;
-struct DiskChain;
-struct DiskCopyContext;
 struct DiskLibCheckResults;
 struct DiskLibSpaceReqList;
 struct DiskLink;
@@ -152,12 +151,10 @@ struct ExtentInterface {
     // Serves a piece in sectors of the extent: hands each run of it to DiskLinkExtentRWvToChain
     // with its disposition. Takes the piece (frees it in the end) unless it returns another result
     // than DISKLIB_ASYNC.
-    DiskLibError (*RWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                        DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags);
+    DiskLibError (*RWv)(Extent* extent, const DiskRequest& request, IOVector* piece);
     // Reads or writes one run that is the extent's. The piece stays the caller's, who frees it as
     // soon as this returns: keep copies of entries that are needed later.
-    DiskLibError (*DoRWv)(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                          DiskLinkCompletionRecord* record, uint32_t flags);
+    DiskLibError (*DoRWv)(Extent* extent, const DiskRequest& request, IOVector* piece);
 
     // Reads or writes on the calling thread when that takes a single transfer, and when the thread
     // waits for it or it would be the one to do that anyway. The vector is in sectors of the link,
@@ -253,14 +250,11 @@ std::string ExtentNameInLine(const char* path, const char* directory);
 
 DiskLibError ExtentClose(Extent* extent);
 // As the slots say; both are called for each run of a request.
-inline DiskLibError ExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                              DiskLinkCompletionRecord* record, DiskCopyContext* copy,
-                              uint32_t flags) {
-    return extent->interface->RWv(extent, link, chain, piece, record, copy, flags);
+inline DiskLibError ExtentRWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return extent->interface->RWv(extent, request, piece);
 }
-inline DiskLibError ExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                                DiskLinkCompletionRecord* record, uint32_t flags) {
-    return extent->interface->DoRWv(extent, link, chain, piece, record, flags);
+inline DiskLibError ExtentDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return extent->interface->DoRWv(extent, request, piece);
 }
 Owned<char> ExtentGetLine(Extent* extent);  // empty: leave it as it is
 DiskLibError ExtentGetInfo(Extent* extent, ExtentInfo** info);

@@ -102,6 +102,7 @@ extern const DiskPlugins diskPlugins = {
     .UpdateGeometry = DiskLibTransportPluginUpdateGeometry,
     .IsNetworkBlockDevice = NbdExtentIsNbdExtent,
     .NetworkBlockDeviceError = NBD_Err2MsgString,
+    .ThirdPartyError = ThirdPartyErrorToMsgString,
 };
 
 extern const SparseFileFormat sparseFileFormat = {

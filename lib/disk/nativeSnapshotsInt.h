@@ -4,8 +4,18 @@
 
 #include "disk/diskChainInt.h"
 
+// An open file of the hypervisor's kernel, with the kernel's number of it.
+struct KernelTarget {
+    ObjHandle handle;
+    uint64_t fileID;
+};
+
 extern "C" {
 
+// Where the requests for a disk go. FALSE for disks that the kernel doesn't know.
+bool ChainQlxGetTarget(const DiskChain* chain, KernelTarget* target);
+// Sends them elsewhere, to a file that shows the same. None may be on its way.
+void ChainQlxSetTarget(DiskChain* chain, const KernelTarget* target);
 // On its volumes the hypervisor's kernel reads a chain as a whole: the disk gets a node there, to
 // which the requests of all its links go. Other chains are left as they are. Takes the chain's
 // information, which may be NULL.
@@ -21,10 +31,9 @@ DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain* chain, uint32_t offset, uint
 DiskLibError GarnSparseExtentCombine(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
                                      DiskLibProgressRecord* progress, bool (*goesOn)(void* data),
                                      void* data);
-DiskLibError DiskLibCreateChildNative(DiskLibHandle parent, DiskLibCreateParam* param,
-                                      DiskLibProgressFunc progress, void* progressData);
-// A copy that the storage makes; for a dry run only the answer whether it can.
-DiskLibError DiskLibCloneNative(DiskLibHandle source, DiskLibCreateParam* param);
+// A copy of a file that its server makes. The flags are those of a native clone.
+DiskLibError DiskLibNasPluginClone(const char* source, const char* destination, uint32_t flags,
+                                   DiskLibProgressRecord* progress);
 // The hypervisor's data mover copies the ranges for a world.
 DiskLibError DiskLibOffloadCopy(DiskLibHandle source, DiskLibHandle destination,
                                 const DiskLibCopyRange* ranges, uint32_t count, bool skipZeros,

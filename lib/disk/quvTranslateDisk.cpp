@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "disk/snapshotErrorInt.h"
 #include "net/quvTranslate.h"
 #include "platform/log.h"
 
@@ -124,9 +125,9 @@ QuvError Quv_TranslateDiskLibError(DiskLibError error) {
         case DISKLIB_PLUGIN:
             return subError;
         case DISKLIB_SNAPSHOT:
-            return subError == 0   ? QUV_E_SNAPSHOT_HIERARCHY_TOODEEP
-                   : subError == 1 ? QUV_E_SNAPSHOT_MAXSNAPSHOTS
-                                   : QUV_E_SNAPSHOT_INVAL;
+            return subError == SNAPSHOT_ERROR_TOO_MANY_LEVELS ? QUV_E_SNAPSHOT_HIERARCHY_TOODEEP
+                   : subError == SNAPSHOT_ERROR_TOO_MANY_SNAPSHOTS ? QUV_E_SNAPSHOT_MAXSNAPSHOTS
+                                                                   : QUV_E_SNAPSHOT_INVAL;
     }
     for (const auto& row : diskErrors) {
         if (row.from == code) {

@@ -286,7 +286,7 @@ DiskLibError DiskLib_PluginLoadFromPath(const char* path) {
         return DISKLIB_NOINIT;
     }
     if (path == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid (null) path");
+        MISC_LOG(logError, "Invalid (null) path");
         return DISKLIB_INVAL;
     }
     if (!File_IsDirectory(path)) {
@@ -296,8 +296,7 @@ DiskLibError DiskLib_PluginLoadFromPath(const char* path) {
     const int count = File_ListDirectory(path, &names);
     const int error = errno;
     if (count == -1) {
-        DISKLIB_LOG(logInfo, "LIB_MISC   ",
-                    "Plugin dir not found or not accessible. Not loading any plugins.");
+        MISC_LOG(logInfo, "Plugin dir not found or not accessible. Not loading any plugins.");
     }
     for (int i = 0; i < count; i++) {
         const Owned<char> name(names[i]);

@@ -11,5 +11,6 @@ extern const ExtentInterface vpcFlatExtentInterface;
 extern const ExtentInterface vpcSparseExtentInterface;
 extern const ExtentInterface parallelsSparseExtentInterface;
 extern const ExtentInterface thirdPartyExtentInterface;
+const char* ThirdPartyErrorToMsgString(uint32_t error);  // of a DISKLIB_THIRDPARTY
 extern const ExtentInterface nbdExtentInterface;
 extern const ExtentInterface pluginExtentInterface;

@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 
+#include "base/byteReader.h"
 #include "base/escape.h"
 #include "base/iov.h"
 #include "base/owned.h"
@@ -163,7 +164,7 @@ DiskLibError SettleSize(FlatExtent* extent) {
         size = sectors - extent->offset;
     }
     const uint64_t limit = largestFile / DISKLIB_SECTOR_SIZE;
-    const bool possible = extent->offset <= limit && size <= limit - extent->offset;
+    const bool possible = LiesWithin(extent->offset, size, limit);
     const bool fits = bytes == 0 || extent->offset + size <= sectors;
     if (!possible || (!fits && (extent->params.openFlags & OPEN_FILLER_EXTENTS) == 0)) {
         return Fail(path, "open", "Size of extent in descriptor file larger than real size",
@@ -226,15 +227,14 @@ uint64_t OffsetOf(const FlatExtent* extent, uint64_t sector) {
     return (extent->offset + sector) * DISKLIB_SECTOR_SIZE;
 }
 
-DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     const FlatExtent* extent = Flat(base);
     if (!IOV_HasData(piece)) {
         DiskLibPointAtZeros(piece);
     }
     // The cipher goes by the sector of the disk, so that the data may lie anywhere in the file.
     ExtentServe(*extent, extent->cipher, extent->params.startSector + piece->startSector, piece,
-                OffsetOf(extent, piece->startSector), record);
+                OffsetOf(extent, piece->startSector), request.record);
     return DISKLIB_ASYNC;
 }
 
@@ -250,13 +250,11 @@ ExtentDirect Direct(Extent* base, const IOVector* vector, bool awaited) {
     return error == OBJLIB_SUCCESS ? ExtentDirect::Done : ExtentDirect::No;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    if (copy != nullptr) {
-        return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                        flags);
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    if (request.copy != nullptr) {
+        return DiskLinkExtentRWvToChain(extent, request, piece, EXTENT_RUN_HELD);
     }
-    DoRWv(extent, link, chain, piece, record, flags);
+    DoRWv(extent, request, piece);
     IOV_Free(piece);
     return DISKLIB_ASYNC;
 }

@@ -12,7 +12,9 @@
 #include "extent/cryptoSectorIOInt.h"
 #include "extent/flatInt.h"
 #include "extent/garnInt.h"
+#include "extent/nasPluginInt.h"
 #include "io/fileIO.h"
+#include "io/fileVolume.h"
 #include "object/hostDisk.h"
 
 namespace {
@@ -89,14 +91,28 @@ struct NewExtent {
                                        : LogFailure("Failed to set file allocType", error);
     }
 
+    // File servers have to be asked to keep room for what isn't written yet.
+    DiskLibError Reserve(uint64_t old, uint64_t end, uint64_t percent) const {
+        const auto weight = static_cast<uint32_t>(percent * (end - old) / end);
+        const DiskLibError error = DiskLibNasPluginReserveSpace(name, weight, progress);
+        if (DiskLibOk(error) || error == DISKLIB_NOSPACE || error == DISKLIB_CANCELLED) {
+            return error;
+        }
+        Log("DISKLIB-FLAT  : Unable to reserve the space: %s. But the disk will be created: "
+            "\"%s\".\n",
+            DiskLib_Err2String(error), name);
+        return DISKLIB_SUCCESS;
+    }
+
     // The hypervisor's volumes allocate and zero by themselves.
     DiskLibError LengthenOnVolume(uint64_t old, uint64_t end) const {
         const DiskLibAllocateType type = param->flat.allocateType;
         const bool isThick = IsZeroed() || type == DISKLIB_ALLOCATE_SCRUBBED;
+        const bool isReserved = isThick && !File_SupportsZeroedThick(name);
         // In steps that can be cancelled. Zeroing is most of the work.
         const uint64_t step =
             isThick && progress != nullptr ? diskLibMiscOptions.flatExtendStep : end - old;
-        const uint64_t percent = IsZeroed() ? 10 : 100;
+        const uint64_t percent = (IsZeroed() ? 10 : 100) / (isReserved ? 2 : 1);
         for (uint64_t position = old; position < end;) {
             const uint64_t added = std::min(std::max<uint64_t>(step, mebibyte), end - position);
             position += added;
@@ -109,10 +125,11 @@ struct NewExtent {
                 return DISKLIB_CANCELLED;
             }
         }
-        if (!IsZeroed()) {
-            return DISKLIB_SUCCESS;
+        DiskLibError error = isReserved ? Reserve(old, end, percent) : DISKLIB_SUCCESS;
+        if (!DiskLibOk(error) || !IsZeroed()) {
+            return error;
         }
-        const DiskLibError error = Garn_EagerZero(handle, end - old, old, progress);
+        error = Garn_EagerZero(handle, end - old, old, progress);
         return DiskLibOk(error) && param->create ? SetFileType() : error;
     }
 
@@ -167,6 +184,9 @@ struct NewExtent {
         }
         if (DiskLibOk(result) && old < end) {
             result = Lengthen(old, end);
+        }
+        if (DiskLibOk(result) && !param->create) {  // the descriptor is about to rely on it
+            result = DiskLib_MakeErrorFromObj(ObjLib_Sync(handle));
         }
         if (!DiskLibOk(result)) {
             const ObjLibError truncateError = ObjLib_Truncate(handle, old, 0);
@@ -298,7 +318,8 @@ DiskLibError FlatCommonExtentCreate(DiskLibExtentCreateParam* param, CryptoSecto
         NewExtent extent = {param, name, 0, cipher, firstSector - offset, progress};
         error = OpenAndSize(&extent);
     }
-    if (!DiskLibOk(error) && param->create) {
+    const bool isAdopted = param->objParams != nullptr && param->objParams->backEndText != nullptr;
+    if (!DiskLibOk(error) && param->create && !isAdopted) {
         ObjLib_Unlink(name, 0, param->basePath);
     }
     return error;

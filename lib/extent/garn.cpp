@@ -11,6 +11,7 @@
 #include "disk/diskLinkInt.h"
 #include "disk/imageFormatsInt.h"
 #include "extent/garnInt.h"
+#include "extent/nasPluginInt.h"
 #include "io/file.h"
 
 namespace {
@@ -106,22 +107,18 @@ DiskLibError GarnExtentCommonClose(Extent* base) {
 
 // --- Reading and writing
 
-DiskLibError GarnExtentCommonRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                                 DiskLinkCompletionRecord* record, DiskCopyContext* copy,
-                                 uint32_t flags) {
-    if (copy != nullptr) {
-        return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                        flags);
+DiskLibError GarnExtentCommonRWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    if (request.copy != nullptr) {
+        return DiskLinkExtentRWvToChain(extent, request, piece, EXTENT_RUN_HELD);
     }
-    const DiskLibError error = GarnExtentCommonDoRWv(extent, link, chain, piece, record, flags);
+    const DiskLibError error = GarnExtentCommonDoRWv(extent, request, piece);
     if (error == DISKLIB_ASYNC) {
         IOV_Free(piece);
     }
     return error;
 }
 
-DiskLibError GarnExtentCommonDoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError GarnExtentCommonDoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     const GarnExtent* extent = GarnOf(base);
     if (extent->NeedsNode()) {
         GARN_LOG("Only the kernel can read \"%s\".", extent->fileName.c_str());
@@ -130,7 +127,7 @@ DiskLibError GarnExtentCommonDoRWv(Extent* base, DiskLink*, DiskChain*, IOVector
     if (!IOV_HasData(piece)) {
         DiskLibPointAtZeros(piece);
     }
-    ExtentServe(*extent, nullptr, 0, piece, OffsetOf(extent, piece->startSector), record);
+    ExtentServe(*extent, nullptr, 0, piece, OffsetOf(extent, piece->startSector), request.record);
     return DISKLIB_ASYNC;
 }
 
@@ -242,25 +239,42 @@ DiskLibError GarnExtentCommonGetPosixSize(Extent* base, DiskLibSizeInfo* size) {
                  ObjLib_Err2String(error));
         return DiskLib_MakeErrorFromObj(error);
     }
-    size->sizes[0] = answer.logicalSize;
-    size->sizes[1] = answer.allocatedSize;
-    size->sizes[2] = answer.allocatedSize;
+    size->sizes[DISKLIB_SIZE_LOGICAL] = answer.logicalSize;
+    size->sizes[DISKLIB_SIZE_ALLOCATED] = answer.allocatedSize;
+    size->sizes[DISKLIB_SIZE_UNIQUE] = answer.allocatedSize;
     if (type == OBJ_TYPE_BREL) {
-        size->sizes[2] = answer.others[0];
-        size->sizes[3] = answer.others[1];
+        size->sizes[DISKLIB_SIZE_UNIQUE] = answer.others[0];
+        size->sizes[DISKLIB_SIZE_IN_USE] = answer.others[1];
     }
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError GarnExtentCommonGetSize(Extent* extent, uint32_t, DiskLibSizeInfo* size) {
-    return GarnExtentCommonGetPosixSize(extent, size);
+DiskLibError GarnExtentCommonGetSize(Extent* base, uint32_t, DiskLibSizeInfo* size) {
+    const GarnExtent* extent = GarnOf(base);
+    if (TypeOf(extent) != OBJ_TYPE_FILE) {
+        return GarnExtentCommonGetPosixSize(base, size);
+    }
+    // File servers know what files share.
+    NasExtStats stats = {.allocationType = UINT64_MAX};
+    const DiskLibError error = DiskLibNasPluginGetExtStats(extent->fileName.c_str(), &stats);
+    if (error == DISKLIB_NOTSUPPORTED) {
+        return GarnExtentCommonGetPosixSize(base, size);
+    }
+    if (!DiskLibOk(error)) {
+        GARN_LOG("unable to get extended stats for \"%s\" : '%s' (0x%x).", NameOf(base),
+                 DiskLib_Err2String(error), error);
+        return error;
+    }
+    *size = {.sizes = {stats.logicalBytes, stats.allocatedBytes, stats.uniqueBytes},
+             .flags = stats.isValid};
+    return DISKLIB_SUCCESS;
 }
 
 DiskLibError GarnExtentCommonGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used) {
     DiskLibSizeInfo size = {};
     const DiskLibError error = GarnExtentCommonGetPosixSize(extent, &size);
     if (DiskLibOk(error)) {
-        *used = {UtilSafeStrdup0(NameOf(extent)), size.sizes[1]};
+        *used = {UtilSafeStrdup0(NameOf(extent)), size.sizes[DISKLIB_SIZE_ALLOCATED]};
     }
     return error;
 }

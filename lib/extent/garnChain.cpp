@@ -20,35 +20,7 @@
 
 namespace {
 
-constexpr uint32_t makeNode = 1212;  // of the kernel's system calls
-constexpr uint32_t largestChain = 256;
-
 enum LinkKind : uint32_t { LINK_COW = 0, LINK_SPACE_EFFICIENT = 1, LINK_OTHER = 2 };
-
-struct __attribute__((packed)) NodeLink {
-    uint64_t fileID;
-    uint64_t offset;
-    uint32_t kind;
-    uint64_t immutableLength;
-};
-static_assert(sizeof(NodeLink) == 28);
-
-struct __attribute__((packed)) NodeRequest {
-    char name[128];
-    uint32_t reserved;
-    NodeLink links[largestChain];  // the base first
-    uint32_t numLinks;
-    uint32_t reserved2;
-    uint64_t capacity;  // in bytes
-    uint64_t argument;  // these three for a node that shows the chain from one link on
-    uint32_t linkOffset;
-    uint8_t isFromLink;
-    uint8_t readOnly;
-    uint8_t reserved3;
-};
-static_assert(offsetof(NodeRequest, numLinks) == 7300);
-static_assert(offsetof(NodeRequest, isFromLink) == 7328);
-static_assert(sizeof(NodeRequest) == 7331);
 
 struct KernelNode {
     std::string path;
@@ -93,7 +65,7 @@ void RemoveNode(const std::string& path) {
 }
 
 // Makes a node and opens it.
-DiskLibError OpenNode(const GarnExtent* extent, DiskLibOpenFlags flags, NodeRequest* request,
+DiskLibError OpenNode(const GarnExtent* extent, DiskLibOpenFlags flags, KernelNodeRequest* request,
                       KernelNode* node) {
     char* text = nullptr;
     File_GetPathName(extent->fileName.c_str(), nullptr, &text);
@@ -111,7 +83,7 @@ DiskLibError OpenNode(const GarnExtent* extent, DiskLibOpenFlags flags, NodeRequ
         return DISKLIB_FILEEXISTS;
     }
     CHAIN_LOG("make %s node %s", driver, request->name);
-    const MLB_ReturnStatus status = Kernel_Syscall(makeNode, driver, request);
+    const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_MAKE_NODE, driver, request);
     if (status != MLB_OK) {
         const DiskLibError error =
             DiskLib_MakeErrorFromSystem(static_cast<uint32_t>(MLB_ReturnStatusToErrno(status)));
@@ -147,7 +119,7 @@ DiskLibError WantsNode(const DiskChain* chain, DiskLibOpenFlags flags, bool* wan
     uint32_t grainSize = 0;
     for (const DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         const GarnExtent* extent = ExtentOf(link);
-        if (++numLinks > largestChain) {
+        if (++numLinks > std::size(KernelNodeRequest().links)) {
             return DISKLIB_TOOMANYREDO;
         }
         if (extent == nullptr) {
@@ -165,7 +137,7 @@ DiskLibError WantsNode(const DiskChain* chain, DiskLibOpenFlags flags, bool* wan
     return DISKLIB_SUCCESS;
 }
 
-void FillLinks(const DiskChain* chain, const ChainInfo* info, NodeRequest* request) {
+void FillLinks(const DiskChain* chain, const ChainInfo* info, KernelNodeRequest* request) {
     const LinkKind baseKind = KindOf(info->links.back()->createType);
     for (const DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         request->numLinks++;
@@ -215,7 +187,7 @@ DiskLibError MakeNode(DiskChain* chain, DiskLibOpenFlags flags, const ChainInfo*
         delete NodeOf(chain);
         chain->kernelNode = nullptr;
     }
-    auto request = std::make_unique<NodeRequest>();
+    auto request = std::make_unique<KernelNodeRequest>();
     FillLinks(chain, info, request.get());
     request->capacity = chain->links->capacity * DISKLIB_SECTOR_SIZE;
     request->readOnly = (flags & OPEN_RDONLY) != 0;
@@ -258,9 +230,9 @@ DiskLibError PreserveNode(const GarnExtent* extent, const std::string& path) {
         return DiskLib_MakeErrorFromObj(error);
     }
     CHAIN_LOG("preserve extent deltadisk node %s", path.c_str());
-    GarnDeltaDiskRequest request = {GARN_DELTA_PRESERVE, {}};
+    KernelDeltaDiskRequest request = {KERNEL_DELTA_PRESERVE, {}};
     const std::string name = path.substr(path.find_last_of('/') + 1);
-    memcpy(request.data, name.c_str(), std::min(name.size() + 1, sizeof request.data - 1));
+    name.copy(request.name, sizeof request.name - 1);
     error = GarnIoctl(handle, IOCTLCMD_GARN_DELTADISKS, &request);
     if (error != OBJLIB_SUCCESS) {
         CHAIN_LOG("GARN_DELTADISKS failed %s (%lx)", ObjLib_Err2String(error), error);
@@ -270,6 +242,28 @@ DiskLibError PreserveNode(const GarnExtent* extent, const std::string& path) {
 }
 
 }  // namespace
+
+bool ChainQlxGetTarget(const DiskChain* chain, KernelTarget* target) {
+    const GarnExtent* extent = ExtentOf(chain->links);
+    if (extent == nullptr || !extent->HasIO()) {
+        return false;
+    }
+    *target = {extent->handle, extent->ioFileID};
+    return true;
+}
+
+void ChainQlxSetTarget(DiskChain* chain, const KernelTarget* target) {
+    KernelTarget before = {};
+    ChainQlxGetTarget(chain, &before);
+    for (const DiskLink* link = chain->links; link != nullptr; link = link->parent) {
+        GarnExtent* extent = ExtentOf(link);
+        if (extent != nullptr && extent->handle == before.handle) {
+            extent->handle = target->handle;
+            extent->ioFileID = target->fileID;
+            extent->Opened();
+        }
+    }
+}
 
 DiskLibError ChainQlxOpenSubChain(DiskChain* chain, DiskLibOpenFlags flags, ChainInfo* text) {
     OwnedChainInfo info(text);
@@ -329,7 +323,7 @@ DiskLibError ChainQlxOpenCOWNodeAtOffset(DiskChain* chain, uint32_t offset, uint
     if (extent == nullptr || !HostType_OSIsMlb()) {
         return DISKLIB_NOTSUPPORTED;
     }
-    auto request = std::make_unique<NodeRequest>();
+    auto request = std::make_unique<KernelNodeRequest>();
     request->argument = argument;
     request->linkOffset = offset;
     request->isFromLink = 1;

@@ -4,48 +4,15 @@
 #include <cstddef>
 
 #include "base/bitVector.h"
+#include "companion/changeTrackerQlx.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibSizeInt.h"
 #include "extent/flatInt.h"
 #include "extent/garnInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
-#include "object/physicalLayoutInt.h"
 
 namespace {
-
-// Requests to the kernel. What is the kernel's answer says so.
-
-struct __attribute__((packed)) LengthRequest {
-    uint64_t length;
-    uint32_t flags;
-};
-static_assert(sizeof(LengthRequest) == 12);
-
-constexpr uint32_t lengthAllocates = 0x400;
-constexpr uint32_t lengthZeroes = 0x2000;
-
-// What a file has; the values of IOCTLCMD_GARN_SET_FILE_TYPE.
-enum FileType : uint32_t { FILE_THIN = 1, FILE_ZEROED_THICK = 2, FILE_EAGER_ZEROED = 4 };
-
-struct __attribute__((packed)) UniqueBlocksRequest {
-    uint64_t otherFile;
-    uint64_t offset;
-    uint64_t left;
-    uint32_t bytesPerBit;  // answer, like the next two
-    uint32_t numBits;
-    uint8_t bits[4104];  // the lowest one first
-};
-static_assert(sizeof(UniqueBlocksRequest) == 4136);
-
-struct __attribute__((packed)) ConversionRequest {
-    uint32_t mode;
-    uint32_t sectorSize;
-    uint64_t firstSector;
-    uint32_t numSectors;
-    uint32_t numConverted;  // answer
-};
-static_assert(sizeof(ConversionRequest) == 24);
 
 DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* directory,
                   CryptoSectorCipherCtx*, Extent** extent) {
@@ -83,7 +50,7 @@ DiskLibError WalkLayout(const GarnExtent* extent, uint64_t chunkSize, uint64_t s
                         uint64_t count, DiskLibProgressRecord* progress, BitVector* chunks) {
     const uint64_t end = start + count;
     for (uint64_t position = start; position < end;) {
-        PhysicalLayoutRequest request = {};
+        KernelPhysicalLayout request = {};
         request.offset = position * DISKLIB_SECTOR_SIZE;
         request.mode = 1;
         const ObjLibError error =
@@ -143,7 +110,7 @@ DiskLibError WalkUniqueBlocks(const GarnExtent* extent, uint64_t otherFile, uint
                               uint64_t start, uint64_t count, BitVector* chunks) {
     const uint64_t end = (start + count) * DISKLIB_SECTOR_SIZE;
     for (uint64_t position = start * DISKLIB_SECTOR_SIZE; position < end;) {
-        UniqueBlocksRequest request = {
+        KernelUniqueBlocks request = {
             .otherFile = otherFile, .offset = position, .left = end - position};
         const ObjLibError error =
             GarnIoctl(extent->handle, IOCTLCMD_GARN_GET_UNIQUE_BLOCKS, &request);
@@ -224,11 +191,11 @@ DiskLibError ConvertAllocationType(Extent* base, DiskLibAllocateType type,
     GARN_LOG("For extent file %s, sector capacity %lu, allocType %u: conversion is starting.", name,
              capacity, type);
     for (uint64_t position = 0; position < capacity;) {
-        ConversionRequest request = {.mode = conversion.mode,
-                                     .sectorSize = DISKLIB_SECTOR_SIZE,
-                                     .firstSector = position,
-                                     .numSectors = static_cast<uint32_t>(
-                                         std::min<uint64_t>(conversion.step, capacity - position))};
+        KernelConversion request = {.mode = conversion.mode,
+                                    .sectorSize = DISKLIB_SECTOR_SIZE,
+                                    .firstSector = position,
+                                    .numSectors = static_cast<uint32_t>(
+                                        std::min<uint64_t>(conversion.step, capacity - position))};
         const ObjLibError error =
             GarnIoctl(extent->handle, IOCTLCMD_GARN_CONVERT_ALLOCATION, &request);
         if (error != OBJLIB_SUCCESS) {
@@ -297,27 +264,30 @@ DiskLibError GarnFlatGetFileHandle(ObjHandle handle, uint64_t* fileID) {
 
 ObjLibError GarnFlatSetFileLengthArgsWithAllocType(ObjHandle handle, DiskLibAllocateType type,
                                                    uint64_t length) {
-    LengthRequest request = {.length = length, .flags = lengthAllocates};
+    KernelFileLength request = {.length = length, .flags = KERNEL_LENGTH_ALLOCATES};
     if (type == DISKLIB_ALLOCATE_ON_DEMAND) {
         request.flags = 0;
     } else if (type >= DISKLIB_ALLOCATE_SCRUBBED && type <= DISKLIB_ALLOCATE_ZEROED) {
-        request.flags = lengthAllocates | lengthZeroes;
+        request.flags = KERNEL_LENGTH_ALLOCATES | KERNEL_LENGTH_ZEROES;
     }
-    return GarnIoctl(handle, IOCTLCMD_GARN_SET_FILE_LENGTH, &request);
+    const ObjLibError error = GarnIoctl(handle, IOCTLCMD_GARN_SET_FILE_LENGTH, &request);
+    return error == ObjLib_MakeError(OBJLIB_ERRNO, ENOSYS)  // a node of change tracking
+               ? ChangeTrackerQlx_ChangeDiskCapacity(handle, length, request.flags)
+               : error;
 }
 
 ObjLibError GarnFlatSetFileType(ObjHandle handle, DiskLibAllocateType type) {
     uint32_t fileType = 0;
     switch (type) {
         case DISKLIB_ALLOCATE_ON_DEMAND:
-            fileType = FILE_THIN;
+            fileType = KERNEL_FILE_THIN;
             break;
         case DISKLIB_ALLOCATE_SCRUBBED:
-            fileType = FILE_ZEROED_THICK;
+            fileType = KERNEL_FILE_ZEROED_THICK;
             break;
         case DISKLIB_ALLOCATE_EAGER_ZEROED:
         case DISKLIB_ALLOCATE_ZEROED:
-            fileType = FILE_EAGER_ZEROED;
+            fileType = KERNEL_FILE_EAGER_ZEROED;
             break;
         default:
             return OBJLIB_INVALID;

@@ -11,7 +11,7 @@
 #include "disk/extentInt.h"
 #include "extent/extentFileInt.h"
 #include "object/objLib.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 
 #define GARN_LOG(format, ...) Log("DISKLIB-GARN  : " format "\n" __VA_OPT__(, ) __VA_ARGS__)
@@ -84,21 +84,6 @@ private:
     uint64_t mReported = 0;  // in sectors
 };
 
-// What the kernel's module for delta disks is asked.
-enum GarnDeltaDiskOperation : uint32_t {
-    GARN_DELTA_COMBINE = 1,
-    GARN_DELTA_PRESERVE = 2,
-    GARN_DELTA_ALLOCATED_GRAINS = 4,
-    GARN_DELTA_SIZE = 7,           // of a space-efficient sparse file, like the next
-    GARN_DELTA_SHRINK_CANCEL = 8,  // ends a shrink that is running
-};
-// The argument of IOCTLCMD_GARN_DELTADISKS. The kernel answers in `data`.
-struct __attribute__((packed)) GarnDeltaDiskRequest {
-    GarnDeltaDiskOperation operation;
-    uint8_t data[4096];
-};
-static_assert(sizeof(GarnDeltaDiskRequest) == 4100);
-
 // Marks the chunks of a range that some sectors from `from` on lie in. All numbers are in sectors.
 void GarnMarkChunks(uint64_t chunkSize, uint64_t start, uint64_t count, uint64_t from,
                     uint64_t length, BitVector* chunks);
@@ -112,12 +97,8 @@ DiskLibError GarnExtentCommonOpen(const ExtentInterface* interface, ExtentType t
                                   const ExtentOpenParams* params, const char* text,
                                   const char* directory, Extent** extent);
 DiskLibError GarnExtentCommonClose(Extent* extent);
-DiskLibError GarnExtentCommonRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                                 DiskLinkCompletionRecord* record, DiskCopyContext* copy,
-                                 uint32_t flags);
-DiskLibError GarnExtentCommonDoRWv(Extent* extent, DiskLink* link, DiskChain* chain,
-                                   IOVector* piece, DiskLinkCompletionRecord* record,
-                                   uint32_t flags);
+DiskLibError GarnExtentCommonRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
+DiskLibError GarnExtentCommonDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
 ExtentDirect GarnExtentCommonDirect(Extent* extent, const IOVector* vector, bool awaited);
 DiskLibError GarnExtentCommonWriteDescriptorLine(const DiskLibExtentCreateParam* param,
                                                  const char* directory, char** line);

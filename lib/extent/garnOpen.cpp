@@ -11,6 +11,7 @@
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibObjectsInt.h"
 #include "extent/garnInt.h"
+#include "extent/nasPluginInt.h"
 #include "extent/seSparseInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
@@ -19,13 +20,6 @@
 #include "system/posix.h"
 
 namespace {
-
-// The argument of IOCTLCMD_GARN_QUERY_VIRTUALDISK, for a folder.
-struct __attribute__((packed)) VirtualDiskQuery {
-    char name[128];
-    uint32_t allocType;  // the kernel's answer
-};
-static_assert(sizeof(VirtualDiskQuery) == 132);
 
 bool IsSparse(ExtentType type) {
     return type == EXTENT_GARN_SPARSE || type == EXTENT_GARN_LEGACY_SPARSE ||
@@ -52,7 +46,7 @@ public:
         GARN_LOG("\"%s\" : failed to %s (%s): %s. Type %u",
                  isParsed ? mExtent->fileName.c_str() : text, isParsed ? "open" : "parse",
                  DiskLib_Err2String(error), mReason, mExtent->type);
-        if (error == DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED)) {
+        if (error == DISKLIB_LOCKED) {
             DiskLibGatherFileLockInfo(mExtent->fileName.c_str(), mExtent->params.messages);
         }
         CloseObject();
@@ -317,7 +311,7 @@ private:
         File_GetPathName(Name(), &folderText, &baseText);
         const Owned<char> folder(folderText);
         const Owned<char> base(baseText);
-        VirtualDiskQuery query = {};
+        KernelVirtualDiskQuery query = {};
         if (strlen(base.get()) >= sizeof query.name) {
             return Fail(DISKLIB_NAMETOOLONG, "Filename is too long");
         }
@@ -348,8 +342,16 @@ private:
         if (mExtent->type == EXTENT_SE_SPARSE) {
             return DISKLIB_FILE_ALLOCATION_THIN;
         }
+        NasExtStats stats = {.allocationType = UINT64_MAX};
         ObjAllocSizeInfo size = {};
-        const ObjLibError error = ObjLib_GetAllocSizeByPath(Name(), 0, &size);
+        ObjLibError error = OBJLIB_SUCCESS;
+        if (!DiskLibOk(DiskLibNasPluginGetExtStats(Name(), &stats))) {
+            error = ObjLib_GetAllocSizeByPath(Name(), 0, &size);
+        } else if (stats.allocationType <= uint64_t{DISKLIB_FILE_ALLOCATION_NFS_THIN}) {
+            return static_cast<DiskLibFileAllocationType>(stats.allocationType);
+        } else {
+            size.allocatedSize = stats.allocatedBytes;
+        }
         if (error != OBJLIB_SUCCESS || size.allocatedSize / DISKLIB_SECTOR_SIZE >= capacity) {
             return DISKLIB_FILE_ALLOCATION_ZEROED;
         }

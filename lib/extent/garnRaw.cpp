@@ -21,22 +21,13 @@
 
 namespace {
 
-constexpr uint32_t createMapping = 1211;  // of the kernel's system calls
 constexpr char unknownDevice[] = "none:0:0:0";
 
-// The argument of IOCTLCMD_GARN_QUERY_RAW_DISK, for a folder.
-struct __attribute__((packed)) RawDiskQuery {
-    uint8_t deviceInfo[78];  // the kernel's answers, this and the next
-    char deviceID[128];
-    char name[128];
+const char* DeviceIDOf(const KernelRawDiskQuery& query) {
+    return query.deviceID[0] != '\0' ? query.deviceID : unknownDevice;
+}
 
-    const char* DeviceID() const {
-        return deviceID[0] != '\0' ? deviceID : unknownDevice;
-    }
-};
-static_assert(sizeof(RawDiskQuery) == 334);
-
-DiskLibError QueryRDM(const char* path, RawDiskQuery* query) {
+DiskLibError QueryRDM(const char* path, KernelRawDiskQuery* query) {
     *query = {};
     char* folderText = nullptr;
     char* baseText = nullptr;
@@ -126,7 +117,7 @@ DiskLibError CreateRDM(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx*, 
         return DiskLib_MakeErrorFromSystem(ENOSYS);
     }
     const char* name = strrchr(device.get(), '/') + 1;
-    const MLB_ReturnStatus status = Kernel_Syscall(createMapping, path.get(), name,
+    const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_MAP_DEVICE, path.get(), name,
                                                    geteuid() & 0xFFFF, getegid() & 0xFFFF, 0600);
     if (status != MLB_OK) {
         const DiskLibError result =
@@ -177,15 +168,16 @@ DiskLibError GetInfo(Extent* extent, ExtentInfo** result) {
 // The device has all its space.
 DiskLibError GetSize(Extent* extent, uint32_t, DiskLibSizeInfo* size) {
     const DiskLibError error = GarnExtentCommonGetPosixSize(extent, size);
-    size->sizes[1] = size->sizes[2] = size->sizes[0];
+    size->sizes[DISKLIB_SIZE_ALLOCATED] = size->sizes[DISKLIB_SIZE_UNIQUE] =
+        size->sizes[DISKLIB_SIZE_LOGICAL];
     return error;
 }
 
 DiskLibError GetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used) {
-    RawDiskQuery query;
+    KernelRawDiskQuery query;
     const DiskLibError error = QueryRDM(GarnOf(extent)->fileName.c_str(), &query);
     if (DiskLibOk(error)) {
-        *used = {UtilSafeStrdup0(query.DeviceID()), extent->params.size * DISKLIB_SECTOR_SIZE};
+        *used = {UtilSafeStrdup0(DeviceIDOf(query)), extent->params.size * DISKLIB_SECTOR_SIZE};
     }
     return error;
 }
@@ -199,18 +191,18 @@ char* GetRawExtentLine(Extent* extent) {
 }  // namespace
 
 bool GarnRDMIsLegacyMapping(const char* path) {
-    RawDiskQuery query;
+    KernelRawDiskQuery query;
     return DiskLibOk(QueryRDM(path, &query));
 }
 
 DiskLibError GarnRDMExtentPopulateDeviceInfo(const GarnExtent* extent, ExtentInfo* info) {
-    RawDiskQuery query;
+    KernelRawDiskQuery query;
     const DiskLibError error = QueryRDM(extent->fileName.c_str(), &query);
     if (!DiskLibOk(error)) {
         RDM_LOG("Could not query raw disk: %s", DiskLib_Err2String(error));
         return error;
     }
-    info->deviceID = UtilSafeStrdup0(query.DeviceID());
+    info->deviceID = UtilSafeStrdup0(DeviceIDOf(query));
     info->deviceInfo = static_cast<uint8_t*>(UtilSafeMalloc0(sizeof query.deviceInfo));
     memcpy(info->deviceInfo, query.deviceInfo, sizeof query.deviceInfo);
     return DISKLIB_SUCCESS;

@@ -9,30 +9,6 @@ namespace {
 
 constexpr uint32_t largestUnmap = 65536;  // sectors a request
 
-struct __attribute__((packed)) UnmapRequest {
-    uint64_t firstSector;
-    uint32_t numSectors;
-    uint32_t sectorSize;
-    uint32_t numUnmapped;  // the kernel's answer
-    uint32_t reserved;
-};
-static_assert(sizeof(UnmapRequest) == 24);
-
-// Sizes are in blocks of the device but for the first.
-struct __attribute__((packed)) UnmapGranularity {
-    uint32_t diskBlockSize;
-    uint32_t maxUnmapLbaCount;
-    uint32_t maxUnmapDescriptorCount;
-    uint32_t optimalUnmapGranularity;
-    uint32_t optimalUnmapGranAlignment;
-    uint8_t isAlignmentValid;
-    uint8_t thinProvisioned;
-    uint8_t reserved[2];
-    uint32_t readBack;
-};
-static_assert(offsetof(UnmapGranularity, isAlignmentValid) == 20);
-static_assert(sizeof(UnmapGranularity) == 28);
-
 DiskLibError Refused(ObjLibError error) {
     GARN_LOG("ObjLib_Ioctl failed 0x%lx", error);
     return DiskLib_MakeErrorFromObj(error);
@@ -48,10 +24,10 @@ DiskLibError GarnExtentCommonUnmap(Extent* extent, uint64_t start, uint64_t coun
     }
     const uint64_t end = start + count;
     while (start < end) {
-        UnmapRequest request = {
-            .firstSector = start,
-            .numSectors = static_cast<uint32_t>(std::min<uint64_t>(end - start, largestUnmap)),
-            .sectorSize = DISKLIB_SECTOR_SIZE};
+        KernelUnmapRequest request = {
+            .firstUnit = start,
+            .numUnits = static_cast<uint32_t>(std::min<uint64_t>(end - start, largestUnmap)),
+            .unitSize = DISKLIB_SECTOR_SIZE};
         const ObjLibError error = GarnIoctl(handle, IOCTLCMD_GARN_BLOCK_UNMAP, &request);
         if (error != OBJLIB_SUCCESS) {
             return Refused(error);
@@ -59,7 +35,7 @@ DiskLibError GarnExtentCommonUnmap(Extent* extent, uint64_t start, uint64_t coun
         if (request.numUnmapped == 0) {  // and so it would go on
             return DiskLib_MakeErrorFromSystem(EIO);
         }
-        start += std::min(request.numUnmapped, request.numSectors);
+        start += std::min(request.numUnmapped, request.numUnits);
     }
     DiskLinkCompletionRecordUpdate(record, count * DISKLIB_SECTOR_SIZE, DISKLIB_SUCCESS);
     return DISKLIB_ASYNC;
@@ -67,7 +43,7 @@ DiskLibError GarnExtentCommonUnmap(Extent* extent, uint64_t start, uint64_t coun
 
 DiskLibError GarnExtentCommonGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info) {
     *info = {};
-    UnmapGranularity answer = {};
+    KernelUnmapGranularity answer = {};
     const ObjLibError error =
         GarnIoctl(GarnOf(extent)->handle, IOCTLCMD_GARN_GET_UNMAP_GRANULARITY, &answer);
     if (GarnIsUnknownRequest(error)) {

@@ -180,22 +180,6 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
     return DISKLIB_SUCCESS;
 }
 
-// What the kernel is told, and tells, of a combine.
-struct __attribute__((packed)) CombineRequest {
-    GarnDeltaDiskOperation operation;
-    uint32_t level;     // the link whose grains go...
-    uint32_t topLink;   // ...into this one
-    uint64_t position;  // answer: where to go on, or all ones when it is done
-    uint64_t moved;     // answer
-};
-
-struct __attribute__((packed)) GrainsRequest {
-    GarnDeltaDiskOperation operation;
-    uint64_t firstGrain;
-    uint64_t numGrains;
-    uint32_t linkOffset;
-};
-
 }  // namespace
 
 bool GarnSparseIsLegacyDisk(ObjHandle handle) {
@@ -312,9 +296,8 @@ DiskLibError GarnSparseExtentGetAllocatedSectorChunks(Extent* base, uint64_t chu
     auto* progress = static_cast<DiskLibProgressRecord*>(argument);
     for (uint64_t grain = start / grainSize; grain < end;) {
         const uint64_t numGrains = std::min(end - grain, largestRequest);
-        GarnDeltaDiskRequest request = {};
-        const GrainsRequest question = {GARN_DELTA_ALLOCATED_GRAINS, grain, numGrains, option};
-        memcpy(&request, &question, sizeof question);
+        KernelDeltaDiskRequest request = {KERNEL_DELTA_ALLOCATED_GRAINS, {}};
+        request.grains = {grain, numGrains, option};
         const ObjLibError error = GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
         if (error != OBJLIB_SUCCESS) {
             GARNSPARSE_LOG("ObjLib_Ioctl failed 0x%lx", error);
@@ -355,23 +338,22 @@ DiskLibError GarnSparseExtentCombine(DiskChain* chain, uint32_t firstLink, uint3
                 GARNSPARSE_LOG("Canceling garn combine.");
                 return DISKLIB_CANCELLED;
             }
-            GarnDeltaDiskRequest request = {};
-            CombineRequest question = {GARN_DELTA_COMBINE, level, topLink, position, 0};
-            memcpy(&request, &question, sizeof question);
+            KernelDeltaDiskRequest request = {KERNEL_DELTA_COMBINE, {}};
+            request.combine = {level, topLink, position, 0};
             const ObjLibError error = GarnIoctl(node, IOCTLCMD_GARN_DELTADISKS, &request);
             if (error != OBJLIB_SUCCESS) {
                 GARNSPARSE_LOG("failed: for %u level and start %lu %s.", level, position,
                                ObjLib_Err2String(error));
                 return DiskLib_MakeErrorFromObj(error);
             }
-            memcpy(&question, &request, sizeof question);
-            if (question.position == position && question.moved == 0) {
+            const auto& answer = request.combine;
+            if (answer.position == position && answer.moved == 0) {
                 return DiskLib_MakeErrorFromSystem(EIO);  // it would never end
             }
-            position = question.position;
+            position = answer.position;
             const uint64_t done = position == finished
                                       ? share
-                                      : std::min(reported + question.moved / sectorSize, share);
+                                      : std::min(reported + answer.moved / sectorSize, share);
             DiskLibProgressRecordUpdate(progress, (done - reported) * sectorSize);
             reported = done;
         }

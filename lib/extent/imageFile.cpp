@@ -93,23 +93,22 @@ void ImageSettleSize(ImageExtent* extent, uint64_t capacity) {
     }
 }
 
-DiskLibError ImageRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                      DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags,
+DiskLibError ImageRWv(Extent* extent, const DiskRequest& request, IOVector* piece,
                       ImageFindRunFn find) {
     while (piece != nullptr) {
         ImageRun run = {};
         DiskLibError error = find(extent, piece->startSector, piece->numSectors, &run);
         if (!DiskLibOk(error)) {
-            DiskLinkCompletionRecordUpdate(record, piece->numBytes, error);
+            DiskLinkCompletionRecordUpdate(request.record, piece->numBytes, error);
             IOV_Free(piece);
             break;
         }
         const bool last = run.sectors >= piece->numSectors;
         IOVector* part = last ? piece : IOV_Split(piece, run.sectors, DISKLIB_SECTOR_SIZE);
         const uint64_t bytes = part->numBytes;
-        error = DiskLinkExtentRWvToChain(link, chain, extent, part, record, run.kind, copy, flags);
+        error = DiskLinkExtentRWvToChain(extent, request, part, run.kind);
         if (error != DISKLIB_ASYNC) {
-            DiskLinkCompletionRecordUpdate(record, bytes, error);
+            DiskLinkCompletionRecordUpdate(request.record, bytes, error);
         }
         if (last) {
             break;

@@ -51,8 +51,7 @@ struct ImageRun {
 typedef DiskLibError (*ImageFindRunFn)(Extent* extent, uint64_t sector, uint64_t limit,
                                        ImageRun* run);
 // RWv for types that know at once who has a sector.
-DiskLibError ImageRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                      DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags,
+DiskLibError ImageRWv(Extent* extent, const DiskRequest& request, IOVector* piece,
                       ImageFindRunFn find);
 
 // GetAllocatedSectorChunks for the same types: marks the chunks that something of the extent lies

@@ -11,6 +11,7 @@
 #include "base/owned.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibInt.h"
+#include "disk/snapshotErrorInt.h"
 #include "extent/diskPluginInt.h"
 #include "io/file.h"
 #include "io/fileVolume.h"
@@ -283,9 +284,9 @@ DiskLibError ErrorOf(uint64_t error) {
         case 22:
             return DISKLIB_NAMETOOLONG;
         case 13019:
-            return DiskLib_MakeError(DISKLIB_SNAPSHOT, 1);
+            return DiskLib_MakeError(DISKLIB_SNAPSHOT, SNAPSHOT_ERROR_TOO_MANY_SNAPSHOTS);
         case 13021:
-            return DiskLib_MakeError(DISKLIB_SNAPSHOT, 0);
+            return DiskLib_MakeError(DISKLIB_SNAPSHOT, SNAPSHOT_ERROR_TOO_MANY_LEVELS);
         default:
             return DiskLib_MakeErrorFromPlugin(error);
     }
@@ -490,12 +491,11 @@ void DiskLibNasPluginCleanup() {
 }
 
 DiskLibError DiskLib_GetNASNelkSupportStatus(const char* path, bool* offload, bool* clone) {
-    DISKLIB_LOG(logDetail, "LIB_MISC   ", "Getting NELK support status for %s", path);
+    MISC_LOG(logDetail, "Getting NELK support status for %s", path);
     uint32_t flags = 0;
     const DiskLibError error = DiskLibNasPluginGetNelkSupportStatus(path, &flags);
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get support status: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "Failed to get support status: %s", DiskLib_Err2String(error));
         return error;
     }
     *clone = (flags & NAS_SUPPORTS_CLONE) != 0;

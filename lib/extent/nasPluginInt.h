@@ -5,7 +5,7 @@
 // the work itself.
 #pragma once
 
-#include "disk/diskLibProgressInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "extent/diskPlugin.h"
 
 // Kinds of work that a server supports.
@@ -31,8 +31,6 @@ static_assert(sizeof(NasExtStats) == 48);
 
 extern "C" {
 
-DiskLibError DiskLibNasPluginClone(const char* source, const char* destination, uint32_t flags,
-                                   DiskLibProgressRecord* progress);
 // The progress record advances by `weight` percent of the work. Does nothing for files that aren't
 // on such a server.
 DiskLibError DiskLibNasPluginReserveSpace(const char* path, uint32_t weight,

@@ -81,8 +81,8 @@ DiskLibError OpenStretch(const DiskLibOpenParam* request, const ParallelsDescrip
         error = flatExtentInterface.Open(&params, text.c_str(), directory, nullptr, extent);
     }
     if (DiskLibOk(error) && (*extent)->params.size != length) {
-        DISKLIB_LOG(logError, "DSCPTR", "Length of %s changed from %lu to %lu. Disk corrupted.",
-                    stretch.fileName.c_str(), length, (*extent)->params.size);
+        DESCRIPTOR_LOG(logError, "Length of %s changed from %lu to %lu. Disk corrupted.",
+                       stretch.fileName.c_str(), length, (*extent)->params.size);
         error = DISKLIB_INVALIDDISK;
     }
     return error;
@@ -140,7 +140,7 @@ DiskLibError DescriptorOpenParallels3x(Descriptor* descriptor, const DiskLibOpen
         reason = "get parent from";
     }
     if (reason != nullptr) {
-        DISKLIB_LOG(logError, "DSCPTR", "Failed to %s descriptor '%s'.", reason, path.c_str());
+        DESCRIPTOR_LOG(logError, "Failed to %s descriptor '%s'.", reason, path.c_str());
         return DISKLIB_INVALIDDISK;
     }
     DiskLibLegacyInfo info = FactsOfFlat();

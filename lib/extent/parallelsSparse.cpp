@@ -100,14 +100,11 @@ DiskLibError FindRun(Extent* base, uint64_t sector, uint64_t limit, ImageRun* ru
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return piece->read ? ImageRWv(extent, link, chain, piece, record, copy, flags, FindRun)
-                       : DISKLIB_RDONLY;
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return piece->read ? ImageRWv(extent, request, piece, FindRun) : DISKLIB_RDONLY;
 }
 
-DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     const ParallelsSparseExtent* extent = Parallels(base);
     if (!piece->read) {
         return DISKLIB_RDONLY;
@@ -116,7 +113,7 @@ DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
     ImageForEachBlock(piece, blockSectors, extent->startOffset, [&](const IOVector* run) {
         const uint64_t place = extent->startOffset + run->startSector;
         const uint64_t sector = extent->table[place / blockSectors] + place % blockSectors;
-        ImageQueue(extent, run, sector * sectorSize, record);
+        ImageQueue(extent, run, sector * sectorSize, request.record);
     });
     return DISKLIB_ASYNC;
 }

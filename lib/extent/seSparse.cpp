@@ -30,7 +30,7 @@ struct Queued {
     const ObjHandle handle;
     DiskLinkCompletionRecord* const record;
     const uint64_t bytes;
-    GarnDeltaDiskRequest request;  // for the kernel, while it runs
+    KernelDeltaDiskRequest request;  // for the kernel, while it runs
 
     static void Done(void* clientData, uint32_t, uint64_t, ObjLibError result) {
         const std::unique_ptr<Queued> queued(static_cast<Queued*>(clientData));
@@ -81,14 +81,14 @@ DiskLibError ShrinkCancel(Extent* base, DiskLinkCompletionRecord* record) {
         return DISKLIB_INVAL;
     }
     return Queue(std::unique_ptr<Queued>(
-                     new Queued{extent->handle, record, 0, {GARN_DELTA_SHRINK_CANCEL, {}}}),
+                     new Queued{extent->handle, record, 0, {KERNEL_DELTA_SHRINK_CANCEL, {}}}),
                  IOCTLCMD_GARN_DELTADISKS);
 }
 
 DiskLibError Close(Extent* base) {
     const GarnExtent* extent = GarnOf(base);
     if (HasIO(extent)) {
-        GarnDeltaDiskRequest request = {GARN_DELTA_SHRINK_CANCEL, {}};
+        KernelDeltaDiskRequest request = {KERNEL_DELTA_SHRINK_CANCEL, {}};
         GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
         GarnExtentCommonWait(base);  // until the shrink has heard of it
     }
@@ -107,20 +107,20 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
 DiskLibError GetSize(Extent* base, uint32_t flags, DiskLibSizeInfo* size) {
     const GarnExtent* extent = GarnOf(base);
     const DiskLibError error = GarnExtentCommonGetSize(base, flags, size);
-    if (!DiskLibOk(error) || (flags & 1) == 0) {
+    if (!DiskLibOk(error) || (flags & DISKLIB_GET_SIZE_IN_USE) == 0) {
         return error;
     }
-    size->sizes[3] = 0;
+    size->sizes[DISKLIB_SIZE_IN_USE] = 0;
     if (!HasIO(extent)) {
         return DISKLIB_SUCCESS;
     }
-    GarnDeltaDiskRequest request = {GARN_DELTA_SIZE, {}};
+    KernelDeltaDiskRequest request = {KERNEL_DELTA_SIZE, {}};
     const ObjLibError result = GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
     if (result != OBJLIB_SUCCESS) {
         SESPARSE_LOG("ObjLib_Ioctl failed 0x%lx", result);
         return DiskLib_MakeErrorFromObj(result);
     }
-    memcpy(&size->sizes[3], request.data, sizeof size->sizes[3]);
+    size->sizes[DISKLIB_SIZE_IN_USE] = request.size;
     return DISKLIB_SUCCESS;
 }
 

@@ -1,3 +1,4 @@
+#include "base/byteReader.h"
 #include "extent/seSparseFormatInt.h"
 
 #include "disk/diskLibTypes.h"
@@ -107,7 +108,7 @@ bool SESparseAreHeadersValid(const SESparseVersion* version, const SESparseConst
         const auto [offset, size] = regions[i];
         const uint64_t alignment = AlignmentOf(version, i);
         if (offset < position || size == 0 || offset % alignment != 0 || size % alignment != 0 ||
-            offset > fileUnits || size > fileUnits - offset) {
+            !LiesWithin(offset, size, fileUnits)) {
             return false;
         }
         position = offset + size;

@@ -223,7 +223,8 @@ DiskLibError GetSize(Extent* base, uint32_t, DiskLibSizeInfo* size) {
     SparseExtent* extent = SparseOf(base);
     const std::lock_guard lock(extent->lock);
     const uint64_t bytes = extent->endOfFile * sectorSize;
-    size->sizes[0] = size->sizes[1] = size->sizes[2] = bytes;
+    size->sizes[DISKLIB_SIZE_LOGICAL] = size->sizes[DISKLIB_SIZE_ALLOCATED] =
+        size->sizes[DISKLIB_SIZE_UNIQUE] = bytes;
     return DISKLIB_SUCCESS;
 }
 

@@ -12,6 +12,7 @@
 #include <bit>
 #include <map>
 
+#include "base/byteReader.h"
 #include "base/verify.h"
 #include "disk/diskLib.h"
 #include "extent/sparseCheckerInt.h"
@@ -192,7 +193,7 @@ private:
     }
 
     bool Fits(uint64_t start, uint64_t count) const {
-        return start <= mFileSectors && count <= mFileSectors - start;
+        return LiesWithin(start, count, mFileSectors);
     }
 
     DiskLibError CheckDirectories() {

@@ -159,7 +159,7 @@ private:
         DiskLinkCompletionRecord record;
         DiskLinkCompletionRecordInit(&record, numSectors * sectorSize, DiskLibAsyncDone, &result,
                                      true);
-        SparseExtentDoRWv(extent, nullptr, nullptr, &piece, &record, 0);
+        SparseExtentDoRWv(extent, {nullptr, &record}, &piece);
         while (result.load(std::memory_order_acquire) == DISKLIB_ASYNC) {
             SparseExtentAwaitChange(extent);
         }

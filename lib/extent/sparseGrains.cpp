@@ -12,13 +12,13 @@
 
 namespace {
 
-typedef void (*ServeFn)(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+typedef void (*ServeFn)(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                         IOVector* piece);
 
 // A piece that goes on when a table has been read.
 struct TableWaiter {
     std::shared_ptr<SparseExtent> extent;
-    SparseRequest request;
+    DiskRequest request;
     IOVector* piece;
     ServeFn serve;
 };
@@ -103,7 +103,7 @@ void TableReadDone(void* clientData, uint32_t, uint64_t bytes, ObjLibError objEr
 // Lets a piece wait for a table that isn't usable, and has the table read unless it is already on
 // its way. Releases the lock.
 void WaitForTable(const std::shared_ptr<SparseExtent>& extent, uint32_t gdIndex,
-                  const SparseRequest& request, IOVector* piece, ServeFn serve,
+                  const DiskRequest& request, IOVector* piece, ServeFn serve,
                   std::unique_lock<std::mutex>& lock) {
     GTCacheNotifyRequest(extent->gt, gdIndex, GoOn, new TableWaiter{extent, request, piece, serve});
     extent->parked++;
@@ -158,7 +158,7 @@ SparseBusySpan* FindBusy(SparseExtent* extent, const IOVector* piece) {
 }
 
 // Hands a piece back to the link run by run.
-void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void Route(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
            IOVector* piece) {
     const SparseLayout& layout = extent->layout;
     const uint64_t maxSectors = diskLibMiscOptions.sparseMaxIOSectors == 0
@@ -205,9 +205,7 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
             continue;
         }
         const uint64_t bytes = part->numBytes;
-        const DiskLibError error =
-            DiskLinkExtentRWvToChain(request.link, request.chain, extent.get(), part,
-                                     request.record, run.kind, request.copy, request.flags);
+        const DiskLibError error = DiskLinkExtentRWvToChain(extent.get(), request, part, run.kind);
         if (error != DISKLIB_ASYNC) {
             DiskLinkCompletionRecordUpdate(request.record, bytes, error);
         }
@@ -216,13 +214,13 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& req
 
 }  // namespace
 
-void SparseFinishPiece(const SparseRequest& request, IOVector* piece, DiskLibError error) {
+void SparseFinishPiece(const DiskRequest& request, IOVector* piece, DiskLibError error) {
     const uint64_t bytes = piece->numBytes;
     IOV_Free(piece);
     DiskLinkCompletionRecordUpdate(request.record, bytes, error);
 }
 
-void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                    IOVector* piece) {
     const SparseLayout& layout = extent->layout;
     if (!piece->read && !IOV_HasData(piece)) {
@@ -294,7 +292,7 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequ
     }
 }
 
-void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                        IOVector* piece) {
     const bool write = !piece->read;
     if (SparseExtentEnter(extent.get(), write)) {
@@ -374,16 +372,12 @@ ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool await
                                       : ExtentDirect::Done;
 }
 
-DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOVector* piece,
-                             DiskLinkCompletionRecord* record, DiskCopyContext* copy,
-                             uint32_t flags) {
+DiskLibError SparseExtentRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     const std::shared_ptr<SparseExtent> extent = SparseOf(base)->self;
-    const SparseRequest request = {link, chain, record, copy, flags};
     const bool write = !piece->read;
     if (!SparseExtentEnter(extent.get(), write)) {
-        SparseExtentWaitOutside(extent.get(), write, [=] {
-            SparseExtentRWv(base, link, chain, piece, record, copy, flags);
-        });
+        SparseExtentWaitOutside(extent.get(), write,
+                                [=] { SparseExtentRWv(base, request, piece); });
         return DISKLIB_ASYNC;
     }
     if (write && extent->compressor != nullptr) {
@@ -395,18 +389,17 @@ DiskLibError SparseExtentRWv(Extent* base, DiskLink* link, DiskChain* chain, IOV
     return DISKLIB_ASYNC;
 }
 
-DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                               DiskLinkCompletionRecord* record, uint32_t flags) {
+DiskLibError SparseExtentDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
     const std::shared_ptr<SparseExtent> sparse = SparseOf(extent)->self;
     const bool write = !piece->read;
     if (!SparseExtentEnter(sparse.get(), write)) {
         SparseExtentWaitOutside(sparse.get(), write, [=, own = IOV_Duplicate(piece)] {
-            SparseExtentDoRWv(extent, link, chain, own, record, flags);
+            SparseExtentDoRWv(extent, request, own);
             IOV_Free(own);
         });
         return DISKLIB_ASYNC;
     }
-    SparsePerform(sparse, {link, chain, record, nullptr, flags}, IOV_Duplicate(piece));
+    SparsePerform(sparse, request, IOV_Duplicate(piece));
     SparseExtentLeave(sparse.get());
     return DISKLIB_ASYNC;
 }

@@ -20,15 +20,15 @@ inline uint64_t SparseGrainStart(const SparseExtent* extent, uint64_t sector) {
 }
 
 // Ends a piece and frees it.
-void SparseFinishPiece(const SparseRequest& request, IOVector* piece, DiskLibError error);
+void SparseFinishPiece(const DiskRequest& request, IOVector* piece, DiskLibError error);
 // Serves a piece run by run and frees it.
-void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                    IOVector* piece);
 
 // Makes a table, under the lock.
 DiskLibError SparseCreateTable(SparseExtent* extent, uint32_t gdIndex);
 // Starts writing a run to new grains. Releases the lock.
-void SparseWriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparseWriteNew(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                     IOVector* piece, const SparseRun& run, uint32_t gdIndex,
                     std::unique_lock<std::mutex>& lock);
 // The same piece with entries that hold its zeros.

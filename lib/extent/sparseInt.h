@@ -53,25 +53,16 @@ struct SparseTableCopy {
     std::vector<Waiter> waiters;
 };
 
-// One request for a part of the extent, as its RWv or DoRWv got it.
-struct SparseRequest {
-    DiskLink* link;
-    DiskChain* chain;
-    DiskLinkCompletionRecord* record;
-    DiskCopyContext* copy;
-    uint32_t flags;
-};
-
 // A write to compressed grains, or what is left of it.
 struct SparseStreamWrite {
-    SparseRequest request;
+    DiskRequest request;
     IOVector* piece;
 };
 
 // Grains on their way to a new place. Whoever else wants them waits.
 struct SparseBusySpan {
     struct Waiter {
-        SparseRequest request;
+        DiskRequest request;
         IOVector* piece;
     };
 
@@ -186,23 +177,20 @@ DiskLibError SparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCip
 
 // --- Grains (sparseGrains.cpp)
 
-DiskLibError SparseExtentRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                             DiskLinkCompletionRecord* record, DiskCopyContext* copy,
-                             uint32_t flags);
-DiskLibError SparseExtentDoRWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                               DiskLinkCompletionRecord* record, uint32_t flags);
+DiskLibError SparseExtentRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
+DiskLibError SparseExtentDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
 
 ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector, bool awaited);
 
 // Hands a piece to the link run by run. Takes the piece.
-void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                        IOVector* piece);
 
 // --- Writes to compressed grains (sparseStream.cpp)
 
 // The same for a piece to write, after those that came before it.
 void SparseExtentWriteStream(const std::shared_ptr<SparseExtent>& extent,
-                             const SparseRequest& request, IOVector* piece);
+                             const DiskRequest& request, IOVector* piece);
 
 // --- What the tables tell (sparseAllocation.cpp)
 

@@ -26,7 +26,7 @@ struct TokenDeleter {
 // Grains on their way to a place that no table names yet.
 struct GrainWrite {
     std::shared_ptr<SparseExtent> extent;
-    SparseRequest request;
+    DiskRequest request;
     IOVector* piece;
     std::list<SparseBusySpan>::iterator busy;
     uint32_t gdIndex;  // its table is pinned
@@ -380,7 +380,7 @@ void FillDone(void* clientData, DiskLibError error) {
 void FillFromParent(GrainWrite* write) {
     const SparseBusySpan& span = *write->busy;
     const IOVector* piece = write->piece;
-    const DiskLink* link = write->request.link;
+    const DiskLink* link = write->extent->link;
     DiskLink* parent = link == nullptr ? nullptr : link->parent;
     const uint64_t linkSector = write->extent->params.startSector + span.firstSector;
     const uint64_t held = parent == nullptr || parent->capacity <= linkSector
@@ -419,7 +419,7 @@ void FillFromParent(GrainWrite* write) {
         struct iovec entry;
         IOV_MakeSingleIOV(&vector, &entry, linkSector + part.start, part.end - part.start,
                           sparseSectorSize, fill + part.start * sparseSectorSize, true);
-        DiskLinkRWv(parent, chain, &vector, &write->step, nullptr, 0);
+        DiskLinkRWv(parent, {chain, &write->step}, &vector);
     }
 }
 
@@ -520,7 +520,7 @@ DiskLibError SparseCreateTable(SparseExtent* extent, uint32_t gdIndex) {
     return DISKLIB_SUCCESS;
 }
 
-void SparseWriteNew(const std::shared_ptr<SparseExtent>& extent, const SparseRequest& request,
+void SparseWriteNew(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,
                     IOVector* piece, const SparseRun& run, uint32_t gdIndex,
                     std::unique_lock<std::mutex>& lock) {
     const SparseLayout& layout = extent->layout;

@@ -5,6 +5,7 @@
 #include <bit>
 #include <chrono>
 
+#include "base/byteReader.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibIdentityInt.h"
@@ -39,10 +40,6 @@ struct CheckOutcome {
 
 bool IsPowerOfTwo(uint64_t value, uint64_t minimum, uint64_t maximum) {
     return std::has_single_bit(value) && value >= minimum && value <= maximum;
-}
-
-bool FitsFile(uint64_t start, uint64_t count, uint64_t fileSectors) {
-    return start <= fileSectors && count <= fileSectors - start;
 }
 
 ObjLibError OpenFile(const ExtentOpenParams* params, const char* path, const char* directory,
@@ -142,8 +139,8 @@ bool MakeLayout(SparseExtent* extent, uint64_t fileSectors) {
     if (extent->legacy != nullptr) {
         layout.overHead = layout.gdOffset + layout.gdSectors;
     }
-    return layout.gdOffset != 0 && FitsFile(layout.gdOffset, layout.gdSectors, fileSectors) &&
-           FitsFile(layout.rgdOffset, layout.gdSectors, fileSectors);
+    return layout.gdOffset != 0 && LiesWithin(layout.gdOffset, layout.gdSectors, fileSectors) &&
+           LiesWithin(layout.rgdOffset, layout.gdSectors, fileSectors);
 }
 
 // A file that was written as a stream has the header with the place of the directory at its end.

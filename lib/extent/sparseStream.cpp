@@ -31,7 +31,7 @@ void WriteStream(const std::shared_ptr<SparseExtent>& extent) {
         IOVector* part = count >= write.piece->numSectors
                              ? std::exchange(write.piece, nullptr)
                              : IOV_Split(write.piece, count, DISKLIB_SECTOR_SIZE);
-        SparseRequest request = write.request;
+        DiskRequest request = write.request;
         lock.unlock();
         auto* grain = new StreamGrain{extent, {}, part->numBytes, false, false};
         DiskLinkCompletionRecordInit(&grain->record, part->numBytes, StreamGrainDone, grain,
@@ -74,7 +74,7 @@ void StreamGrainDone(void* clientData, DiskLibError error) {
 }  // namespace
 
 void SparseExtentWriteStream(const std::shared_ptr<SparseExtent>& extent,
-                             const SparseRequest& request, IOVector* piece) {
+                             const DiskRequest& request, IOVector* piece) {
     std::unique_lock lock(extent->lock);
     extent->stream.push_back({request, piece});
     const bool first = extent->stream.size() == 1;

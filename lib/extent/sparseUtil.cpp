@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/byteReader.h"
 #include "base/owned.h"
 #include "base/verify.h"
 #include "disk/diskLibCreateParam.h"
@@ -109,8 +110,7 @@ bool SparseExtentIsDescriptorAreaValid(ObjHandle handle) {
         limit = next == 0 ? limit : std::min(limit, next);
     }
     return header.descriptorOffset >= SparseUtil_HdrNumSectors() && header.descriptorSize > 0 &&
-           header.descriptorOffset < limit &&
-           header.descriptorSize <= limit - header.descriptorOffset;
+           LiesWithin(header.descriptorOffset, header.descriptorSize, limit);
 }
 
 uint32_t SparseUtil_HdrNumSectors(void) {

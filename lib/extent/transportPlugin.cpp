@@ -79,13 +79,12 @@ bool IsOneStretch(const IOVector* piece) {
     return true;
 }
 
-DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     PluginExtent* extent = PluginOf(base);
     if (!IOV_HasData(piece)) {
         DiskLibPointAtZeros(piece);
     }
-    auto* transfer = new PluginPiece{extent, record, piece->numBytes, nullptr, {}};
+    auto* transfer = new PluginPiece{extent, request.record, piece->numBytes, nullptr, {}};
     {
         const std::lock_guard guard(extent->lock);
         extent->numStarted++;
@@ -121,10 +120,8 @@ DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
     return DISKLIB_ASYNC;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                    flags);
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return DiskLinkExtentRWvToChain(extent, request, piece, EXTENT_RUN_HELD);
 }
 
 // What is in flight at the call. A plug-in may need to be called to get on with it.

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/byteReader.h"
 #include "base/crc32.h"
 #include "disk/diskLibInt.h"
 #include "extent/extentInterfacesInt.h"
@@ -111,8 +112,7 @@ DiskLibError LoadHeader(ObjHandle handle, VhdxHeader* result) {
 
 // The file as its last writer wanted it holds the bytes.
 bool IsInImage(const VhdxOverlay& image, uint64_t offset, uint64_t length) {
-    const uint64_t size = std::max(image.fileSize, image.wantedSize);
-    return offset <= size && length <= size - offset;
+    return LiesWithin(offset, length, std::max(image.fileSize, image.wantedSize));
 }
 
 DiskLibError LoadRegions(VhdxExtent* extent) {
@@ -159,8 +159,7 @@ template <typename T>
 DiskLibError ReadItem(const VhdxExtent* extent, const VhdxMetadataItem& item, T* value,
                       const char* reason) {
     DiskLibError error = DISKLIB_INVALIDDISK;
-    if (item.offset <= extent->metadata.length &&
-        sizeof *value <= extent->metadata.length - item.offset) {
+    if (LiesWithin(item.offset, sizeof *value, extent->metadata.length)) {
         error = extent->image.Read(extent->metadata.offset + item.offset, sizeof *value, value);
     }
     return DiskLibOk(error) ? DISKLIB_SUCCESS : Refuse(error, reason);
@@ -212,9 +211,8 @@ DiskLibError LoadPhysicalSectorSize(VhdxExtent* extent, const VhdxMetadataItem& 
 }
 
 DiskLibError LoadParentLocator(VhdxExtent* extent, const VhdxMetadataItem& item) {
-    const uint32_t length = extent->metadata.length;
     DiskLibError error = DISKLIB_INVALIDDISK;
-    if (item.offset <= length && item.length <= length - item.offset &&
+    if (LiesWithin(item.offset, item.length, extent->metadata.length) &&
         item.length <= largestLocator) {
         extent->parentLocator.resize(item.length);
         error = extent->image.Read(extent->metadata.offset + item.offset, item.length,
@@ -446,10 +444,8 @@ DiskLibError FindRun(Extent* base, uint64_t sector, uint64_t limit, ImageRun* ru
     }
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return piece->read ? ImageRWv(extent, link, chain, piece, record, copy, flags, FindRun)
-                       : DISKLIB_NOTSUPPORTED;
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return piece->read ? ImageRWv(extent, request, piece, FindRun) : DISKLIB_NOTSUPPORTED;
 }
 
 // Reads what lies in one block.
@@ -469,14 +465,13 @@ void ReadRun(VhdxExtent* extent, const IOVector* run, DiskLinkCompletionRecord* 
     DiskLinkCompletionRecordUpdate(record, run->numBytes, error);
 }
 
-DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     VhdxExtent* extent = Vhdx(base);
     if (!piece->read) {
         return DISKLIB_NOTSUPPORTED;
     }
     ImageForEachBlock(piece, extent->blockSize / DISKLIB_SECTOR_SIZE, 0,
-                      [&](const IOVector* run) { ReadRun(extent, run, record); });
+                      [&](const IOVector* run) { ReadRun(extent, run, request.record); });
     return DISKLIB_ASYNC;
 }
 

@@ -1,3 +1,4 @@
+#include "base/byteReader.h"
 #include "extent/vhdxLogInt.h"
 
 #include <algorithm>
@@ -180,7 +181,7 @@ DiskLibError VhdxOverlay::Replay(ObjHandle file, const VhdxHeader* header) {
     }
     const uint32_t length = header->logLength;
     if (length == 0 || length % sectorSize != 0 || length > largestLog ||
-        header->logOffset > fileSize || length > fileSize - header->logOffset) {
+        !LiesWithin(header->logOffset, length, fileSize)) {
         return DiskLibRefuse(DISKLIB_INVALIDDISK, "DISKLIB-Vhdx: The log isn't in the file.\n");
     }
     std::vector<uint8_t> contents(length);

@@ -76,16 +76,13 @@ DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* 
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                    flags);
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return DiskLinkExtentRWvToChain(extent, request, piece, EXTENT_RUN_HELD);
 }
 
-DiskLibError DoRWv(Extent* extent, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
     ImageGiveData(piece);
-    ImageQueue(ImageOf(extent), piece, piece->startSector * sectorSize, record);
+    ImageQueue(ImageOf(extent), piece, piece->startSector * sectorSize, request.record);
     return DISKLIB_ASYNC;
 }
 
@@ -102,7 +99,7 @@ DiskLibError GetLegacyInfo(Extent* extent, DiskLibLegacyInfo** info) {
 
 DiskLibError GetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size) {
     const DiskLibError error = ImageGetSize(extent, flags, size);
-    size->sizes[0] = static_cast<VpcFlatExtent*>(extent)->capacity * sectorSize;
+    size->sizes[DISKLIB_SIZE_LOGICAL] = static_cast<VpcFlatExtent*>(extent)->capacity * sectorSize;
     return error;
 }
 

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <vector>
 
+#include "base/byteReader.h"
 #include "disk/diskLibInt.h"
 #include "extent/extentInterfacesInt.h"
 #include "extent/imageFileInt.h"
@@ -88,8 +89,8 @@ const char* LoadTable(VpcSparseExtent* extent, uint64_t fileSize) {
     const VpcDynamicHeader& dynamic = extent->header.dynamic;
     const uint64_t blocks = (extent->capacity + extent->blockSectors - 1) / extent->blockSectors;
     const uint64_t entries = dynamic.maxTableEntries;
-    if (blocks > entries || dynamic.tableOffset > fileSize ||
-        entries * sizeof(uint32_t) > fileSize - dynamic.tableOffset) {
+    if (blocks > entries ||
+        !LiesWithin(dynamic.tableOffset, entries * sizeof(uint32_t), fileSize)) {
         return "The table doesn't cover the disk.";
     }
     extent->table.resize(blocks);
@@ -179,9 +180,8 @@ DiskLibError FindRun(Extent* base, uint64_t sector, uint64_t limit, ImageRun* ru
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return ImageRWv(extent, link, chain, piece, record, copy, flags, FindRun);
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return ImageRWv(extent, request, piece, FindRun);
 }
 
 uint64_t FileOffset(const VpcSparseExtent* extent, uint32_t entry, uint64_t sector) {
@@ -289,16 +289,15 @@ void WriteRun(VpcSparseExtent* extent, const IOVector* run, DiskLinkCompletionRe
     DiskLinkCompletionRecordUpdate(record, run->numBytes, error);
 }
 
-DiskLibError DoRWv(Extent* base, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     VpcSparseExtent* extent = Vpc(base);
     ImageGiveData(piece);
     ImageForEachBlock(piece, extent->blockSectors, 0, [&](const IOVector* run) {
         if (piece->read) {
             const uint32_t entry = BlockEntry(extent, run->startSector / extent->blockSectors);
-            ImageQueue(extent, run, FileOffset(extent, entry, run->startSector), record);
+            ImageQueue(extent, run, FileOffset(extent, entry, run->startSector), request.record);
         } else {
-            WriteRun(extent, run, record);
+            WriteRun(extent, run, request.record);
         }
     });
     return DISKLIB_ASYNC;

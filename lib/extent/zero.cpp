@@ -12,7 +12,9 @@
 namespace {
 
 struct ZeroExtent : Extent {
-    std::string backingFile;  // of an extent that this one stands in for
+    // Of an extent that this one stands in for: its line, and the name in it.
+    std::string line;
+    std::string backingFile;
 };
 
 DiskLibError Open(const ExtentOpenParams* params, const char* text, const char*,
@@ -23,6 +25,7 @@ DiskLibError Open(const ExtentOpenParams* params, const char* text, const char*,
     const char* first = text != nullptr ? strchr(text, '"') : nullptr;
     const char* last = text != nullptr ? strrchr(text, '"') : nullptr;
     if (first != last) {
+        extent->line = text;
         extent->backingFile.assign(first + 1, last);
         Log("DISKLIB-ZERO  :%s:  backingFile='%s'\n", __func__, extent->backingFile.c_str());
     }
@@ -35,20 +38,17 @@ DiskLibError Close(Extent* extent) {
     return DISKLIB_SUCCESS;
 }
 
-DiskLibError RWv(Extent* extent, DiskLink* link, DiskChain* chain, IOVector* piece,
-                 DiskLinkCompletionRecord* record, DiskCopyContext* copy, uint32_t flags) {
-    return DiskLinkExtentRWvToChain(link, chain, extent, piece, record, EXTENT_RUN_HELD, copy,
-                                    flags);
+DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {
+    return DiskLinkExtentRWvToChain(extent, request, piece, EXTENT_RUN_HELD);
 }
 
-DiskLibError DoRWv(Extent*, DiskLink*, DiskChain*, IOVector* piece,
-                   DiskLinkCompletionRecord* record, uint32_t) {
+DiskLibError DoRWv(Extent*, const DiskRequest& request, IOVector* piece) {
     if (piece->read) {
         IOV_Zero(piece);
     } else {
         Log("DISKLIB-ZERO  : Writing to Zero extent!\n");
     }
-    DiskLinkCompletionRecordUpdate(record, piece->numBytes, DISKLIB_SUCCESS);
+    DiskLinkCompletionRecordUpdate(request.record, piece->numBytes, DISKLIB_SUCCESS);
     return DISKLIB_ASYNC;
 }
 
@@ -59,6 +59,21 @@ DiskLibError Create(DiskLibExtentCreateParam*, CryptoSectorCipherCtx*, uint64_t,
 
 DiskLibError WriteDescriptorLine(const DiskLibExtentCreateParam*, const char*, char** line) {
     *line = UtilSafeStrdup0("ZERO\n");
+    return DISKLIB_SUCCESS;
+}
+
+char* GetExtentLine(Extent* extent) {
+    return UtilSafeStrdup0(static_cast<ZeroExtent*>(extent)->line.c_str());
+}
+
+DiskLibError SetInfo(Extent* base, const ExtentInfo* info) {
+    auto* extent = static_cast<ZeroExtent*>(base);
+    if (info->fileName != nullptr && !extent->line.empty() &&
+        extent->backingFile != info->fileName) {
+        extent->line.replace(extent->line.find('"') + 1, extent->backingFile.size(),
+                             info->fileName);
+        extent->backingFile = info->fileName;
+    }
     return DISKLIB_SUCCESS;
 }
 
@@ -91,6 +106,8 @@ const ExtentInterface zeroExtentInterface = {
     .DoRWv = DoRWv,
     .Create = Create,
     .WriteDescriptorLine = WriteDescriptorLine,
+    .GetExtentLine = GetExtentLine,
     .GetInfo = GetInfo,
+    .SetInfo = SetInfo,
     .GetSpaceUsedInfo = GetSpaceUsedInfo,
 };

@@ -79,7 +79,7 @@ enum DULSE_DiskOpenFlags : uint8_t {
     DULSE_OPEN_READ_ONLY = 0x02,
     DULSE_OPEN_CREATING = 0x04,
     DULSE_OPEN_SHARED = 0x08,  // several hosts write
-    DULSE_OPEN_UNCHECKED = 0x10,
+    DULSE_OPEN_SYNC = 0x10,  // each write must last when it is reported
 };
 
 // The disk, for filters of interface 1.0...
@@ -88,7 +88,8 @@ struct DULSE_DiskOpenParamsV1 {
     uint32_t numLinks;
     const char* const* linkNames;  // the disk itself first
     uint8_t flags;                 // DULSE_DiskOpenFlags
-    uint8_t diskKind;              // what holds the disk: 1 to 4, or 0 when it isn't known
+    uint8_t diskKind;              // how its file has its space: 1 all zeroed, 2 zeroed on first
+                                   // use, 3 and 4 on demand; 0: it isn't known
 };
 // ... and for later ones, which find the older form behind the newer.
 struct DULSE_DiskOpenParams {
@@ -444,7 +445,7 @@ struct __attribute__((packed)) DULSE_AioRequest {
     uint64_t length;  // or the number of vectors
     void* buffer;     // or the vectors, as struct iovec
     uint32_t flags;   // of preadv2 and pwritev2; all ones for none
-    uint32_t spare;
+    uint32_t bytes;   // the service's own, too
     void (*completion)(void* data, DulseStatus status);
     void* data;
 };
@@ -504,6 +505,7 @@ static_assert(sizeof(DULSE_ScsiCommand) == 80);
 struct FiltLibScsiDevice;
 struct DULSE_ScsiApiV1 {
     DulseStatus (*Open)(Heap* heap, const char* name, FiltLibScsiDevice** device);
+    // Waits for its commands. DULSE_BUSY: they don't end, and the device is still open.
     DulseStatus (*Close)(FiltLibScsiDevice* device);
     DulseStatus (*Send)(FiltLibScsiDevice* device, DULSE_ScsiCommand** commands, uint32_t count,
                         uint32_t* accepted);

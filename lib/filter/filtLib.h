@@ -152,7 +152,8 @@ DulseStatus FiltLib_UpdateSidecarHandle(FiltLibContext* context, const char* key
 // What a filter may ask for, by the names in filter/dulse.h; NULL for others.
 const void* FiltLib_GetApi(const char* interfaceName);
 
-void FiltLib_SetPlatformFunctions(const FiltLibPlatformFunctions* functions);  // must stay
+// The table must stay; NULL brings the library's own back. Not while disks with filters are open.
+void FiltLib_SetPlatformFunctions(const FiltLibPlatformFunctions* functions);
 void FiltLib_VMUUIDSet(const char* uuid);
 
 // Which of the host's poll classes runs the filters' callbacks; 1 unless set.

@@ -7,13 +7,13 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "filter/filtLib.h"
 #include "platform/log.h"
 
-struct FiltLibDiskNotificationInfo;
+struct DULSE_InternalApi;
 struct FiltLibDiskIOState;
-struct FiltLibMigrationInfo;
 struct FiltLibPluginEntry;
 struct FiltLibUpcallChannel;
 struct Histogram;
@@ -64,8 +64,9 @@ enum FiltLibInterfaceVersion : uint32_t {
 };
 
 // A filter's operations as the framework calls them: with the filter as the thread's current one,
-// and with a status that exists. What the filter doesn't have is NULL. Either form of attach and
-// open is there, by the filter's interface.
+// and with a status that exists, which is DULSE_ASYNC only where the filter may defer its answer.
+// What the filter doesn't have is NULL. Either form of attach and open is there, by the filter's
+// interface.
 struct FiltLibFilterOps {
     decltype(DULSE_DiskFilterOps::diskDetach) detach;
     decltype(DULSE_DiskFilterOps::diskClose) close;
@@ -142,10 +143,7 @@ struct FiltLibContext {
     std::string diskPath;
     std::unordered_map<std::string, FiltLibSidecar*> sidecars;  // open ones, by "FILTER_KEY"
     std::array<FiltLibDiskFilter*, filtLibNumClasses> filters;  // by class, from 1
-    // What goes through the filters now; stuns apart, only one thing at a time.
-    std::atomic<FiltLibDiskNotificationInfo*> notification;
-    std::atomic<FiltLibDiskNotificationInfo*> stunNotification;
-    std::atomic<FiltLibMigrationInfo*> migration;
+    std::atomic<bool> storageChange;  // for FiltLib_MigrationStorageChange
     FiltLibQueue deferredCallbacks;
     std::atomic<uint32_t> state;        // FiltLibStateFlags
     std::atomic<uint32_t> outstanding;  // requests that filters have
@@ -180,6 +178,30 @@ private:
     FiltLibDiskFilter* mBefore;
 };
 
+// A filter's properties as they are now, without those that lack a key or a value.
+class FiltLibFilterProperties {
+public:
+    explicit FiltLibFilterProperties(FiltLibDiskFilter* filter);
+    ~FiltLibFilterProperties();
+    FiltLibFilterProperties(const FiltLibFilterProperties&) = delete;
+    FiltLibFilterProperties& operator=(const FiltLibFilterProperties&) = delete;
+
+    DULSE_DiskProperty* const* get() const {  // ends with NULL; NULL when there is no list
+        return mList != nullptr ? mSound.data() : nullptr;
+    }
+    auto begin() const {
+        return mSound.begin();
+    }
+    auto end() const {
+        return mSound.end() - 1;
+    }
+
+private:
+    FiltLibDiskFilter* mFilter;
+    DULSE_DiskProperty** mList = nullptr;
+    std::vector<DULSE_DiskProperty*> mSound;  // and NULL
+};
+
 // The results of the layers below, and back.
 DulseStatus FiltLibErrnoToDULSEStatus(int error);
 DulseStatus FiltLibFileIOResultToDULSEStatus(uint32_t result);
@@ -190,6 +212,13 @@ DulseStatus FiltLibZandorStatusToDULSEStatus(uint32_t status);  // of poll loop 
 DulseStatus FiltLibDiskMLBToDULSECompletionStatus(uint32_t status);
 // What a plug-in returned: DULSE_FAILURE for statuses that don't exist.
 DulseStatus FiltLibCheckedStatus(uint32_t status);
+// The same where the filter got no function to answer with later.
+constexpr DulseStatus FiltLibNotDeferred(DulseStatus status) {
+    return status == DULSE_ASYNC ? DULSE_FILTER_FAILURE : status;
+}
+
+// Adds the message, and logs its text (filterContext.cpp).
+void FiltLibTell(MsgList** messages, const char* idFormat, ...) QUELLIXER_PRINTF(2, 3);
 
 // Configurations (filterConfig.cpp).
 FiltLibFilterConfig* FiltLibCloneFilterConfig(const FiltLibFilterConfig* config);
@@ -214,14 +243,40 @@ DulseStatus FiltLibDiskLoadFilter(const char* name, bool specList, FiltLibContex
                                   FiltLibDiskFilter** filter, MsgList** messages);
 void FiltLibDiskUnloadFilter(FiltLibDiskFilter* filter);
 bool FiltLibSupportedClass(const char* name, FiltLibDiskFilterClass* filterClass);
+// Fills the filter's operations from its information (filterOps.cpp).
+void FiltLibTraceWrapFilterOperations(FiltLibDiskFilter* filter);
+
+// The names in a value like that of "iofilters", without their "spif:".
+struct FiltLibListedFilter {
+    std::string name;
+    bool specList;
+};
+std::vector<FiltLibListedFilter> FiltLibSplitFilterList(const char* filters);
 
 // The filters of a disk (filterContext.cpp). A callback put off runs once, on the poll loop or when
-// the disk is synced or closed.
-void FiltLibSchedulePoll(FiltLibContext* context, PollClassSet classes, void (*function)(void*),
+// the disk is synced or closed. FALSE: it can't be, and the caller has to run it.
+bool FiltLibSchedulePoll(FiltLibContext* context, PollClassSet classes, void (*function)(void*),
                          void* data);
+FiltLibDiskFilter* FiltLibDiskFindFilter(const FiltLibContext* context, const char* name);
+uint32_t FiltLibDiskGetFilterCount(const FiltLibContext* context);
+// What filters are told of a disk when they are attached and opened.
+DULSE_DiskOpenParams FiltLibDiskGetOpenParams(const FiltLibContext* context,
+                                              const DiskLibInfo* info, bool creating);
+DulseStatus FiltLibDiskAttachFilter(FiltLibDiskFilter* filter,
+                                    DULSE_DiskProperty* const* properties,
+                                    const DULSE_DiskOpenParams* params);
+DulseStatus FiltLibDiskOpenFilter(FiltLibDiskFilter* filter, const DULSE_DiskOpenParams* params);
+DulseStatus FiltLibDiskDetachFilter(FiltLibDiskFilter* filter, bool deleting);
+// Adds the filter to a list in the disk's database, such as "iofilters", or removes it.
+DiskLibError FiltLibDiskSetListed(const FiltLibDiskFilter* filter, const char* key, bool listed);
 void FiltLibDiskCloseFilters(FiltLibContext* context, uint32_t firstClass);
+// Whom FiltLib_DiskAdapterCallbackSet named, or NULL.
+FiltLibDiskAdapterFunc FiltLibDiskAdapterCallback();
 DulseStatus FiltLibEnableDiskIO(FiltLibContext* context);
 void FiltLibDisableDiskIO(FiltLibContext* context);
+// Whether a filter that needs the data in the clear stands beside one that would hide it
+// (filterReconfigure.cpp).
+bool FiltLibDiskHasCleartextConflict(FiltLibContext* context);
 
 // The way to the kernel (filterUpcall.cpp).
 DulseStatus FiltLibAttachToFiltMod(FiltLibContext* context);
@@ -246,7 +301,6 @@ void FiltLibFree(Heap* heap, void* block);
 
 // Callbacks and work (pollServices.cpp). The lock is held while callbacks run.
 MXUserRecLock* FiltLibPollGetLock();
-bool FiltLibIsPollThread(uint64_t thread);
 void FiltLibQueueInit(FiltLibQueue* queue);
 void FiltLibQueueEnqueue(FiltLibQueue* queue, void* element);  // which begins with a pointer
 void* FiltLibQueueDequeue(FiltLibQueue* queue);                // the last one; NULL when empty
@@ -272,6 +326,7 @@ extern const DULSE_DiskApiReserved dulseDiskApiV29;
 extern const DULSE_FailureApiV1 dulseFailureApiV1;
 extern const DULSE_HeapApiV1 dulseHeapApiV1;
 extern const DULSE_HeapApiV2 dulseHeapApiV2;
+extern const DULSE_InternalApi dulseInternalApi;  // filter/dulseInternal.h
 extern const DULSE_PollApiV1 dulsePollApiV1;
 extern const DULSE_ScsiApiV1 dulseScsiApiV1;
 extern const DULSE_TimerApiV1 dulseTimerApiV1;

@@ -28,10 +28,19 @@
 
 struct DiskLibHandleInt;
 
+extern "C" {
+
+// Set it to 0 before HrbLib_Init to leave the feature switches as they are (system/featureState.h).
+extern uint8_t gUseFeatureSwitch;
+// What else a host may start before: its preferences, and the copy service (platform/jpt.h).
+bool CppPreference_Init(void);
+bool CppJptLib_Init(void);
+}
+
 namespace HrbLib {
 
 // Once before and after the use of first-class disks, from one thread. They start and end the disk
-// library and the catalog, too.
+// library and the catalog, too. A process that ends without the second one still closes its disks.
 void HrbLib_Init();
 void HrbLib_Exit();
 
@@ -113,11 +122,39 @@ public:
     // Gives a thin disk all of its space. NotSupported for others, and for those with snapshots.
     virtual ECode Inflate(const Datastore& datastore, const Uuid& uuid,
                           DiskLibProgressFunc progress, void* progressData) const = 0;
+    // Gives the disk another storage policy; `provisioning` is "eagerZeroedThick", what the disk
+    // has already, or empty.
+    virtual ECode UpdatePolicy(const Path& disk, const std::string& policy,
+                               const std::string& provisioning, DiskLibProgressFunc progress,
+                               void* progressData) const = 0;
     // Sets or clears bits of the control flags; 1 is change tracking, 2 forbids to relocate the
     // disk. With `changeTracking` the disk itself is tracked from now on, or no more.
     virtual ECode UpdateDiskControlFlags(IDiskDDBHandle& keys, const Path& disk, int32_t bits,
                                          bool changeTracking, bool set) = 0;
     virtual ECode StampRunningPointOnDiskPath(const Path& disk) const = 0;
+
+    // --- Encryption, with keys of a key provider. BadState for disks with snapshots, and when the
+    // disk isn't as it should be. Policies must fit, and `provisioning` is as below.
+
+    virtual ECode Encrypt(const Datastore& datastore, const Uuid& uuid, const DiskCrypto& crypto,
+                          const std::string& policy, const std::string& provisioning,
+                          DiskLibProgressFunc progress, void* progressData) const = 0;
+    virtual ECode Decrypt(const Datastore& datastore, const Uuid& uuid, const std::string& policy,
+                          const std::string& provisioning, DiskLibProgressFunc progress,
+                          void* progressData) const = 0;
+    virtual ECode Recrypt(const Datastore& datastore, const Uuid& uuid, const DiskCrypto& crypto,
+                          const std::string& policy, const std::string& provisioning,
+                          DiskLibProgressFunc progress, void* progressData) const = 0;
+
+    // --- Copies, by the host's copy service (platform/jpt.h). Meanwhile nobody can write to the
+    // disk. Nothing is left of a copy that fails.
+
+    // A new disk with an identity of its own, and so have its snapshots.
+    virtual ECode Clone(const Datastore& datastore, const Uuid& uuid, const DiskCloneParam& param,
+                        Info& info, uint64_t& pts) const = 0;
+    // Moves the disk to another datastore. BadState for one whose control flags forbid it.
+    virtual ECode Relocate(const Datastore& datastore, const Uuid& uuid,
+                           const DiskRelocateParam& param, Info& info) const = 0;
 
     // --- Snapshots
 
@@ -137,8 +174,8 @@ public:
     virtual ECode CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
                                          const Snapshot& snapshot, const Name& name,
                                          const std::string& policy, const std::string& provisioning,
-                                         const Datastore& folder, Uuid& newUuid, uint64_t& pts,
-                                         DiskLibProgressFunc progress,
+                                         const DiskCrypto& crypto, const Datastore& folder,
+                                         Uuid& newUuid, uint64_t& pts, DiskLibProgressFunc progress,
                                          void* progressData) const = 0;
     virtual ECode RevertToSnapshot(const Datastore& datastore, const Uuid& uuid,
                                    const Snapshot& snapshot) const = 0;
@@ -208,9 +245,26 @@ public:
                  DiskLibProgressFunc progress, void* progressData) const override;
     ECode Inflate(const Datastore& datastore, const Uuid& uuid, DiskLibProgressFunc progress,
                   void* progressData) const override;
+    ECode UpdatePolicy(const Path& disk, const std::string& policy, const std::string& provisioning,
+                       DiskLibProgressFunc progress, void* progressData) const override;
     ECode UpdateDiskControlFlags(IDiskDDBHandle& keys, const Path& disk, int32_t bits,
                                  bool changeTracking, bool set) override;
     ECode StampRunningPointOnDiskPath(const Path& disk) const override;
+
+    ECode Encrypt(const Datastore& datastore, const Uuid& uuid, const DiskCrypto& crypto,
+                  const std::string& policy, const std::string& provisioning,
+                  DiskLibProgressFunc progress, void* progressData) const override;
+    ECode Decrypt(const Datastore& datastore, const Uuid& uuid, const std::string& policy,
+                  const std::string& provisioning, DiskLibProgressFunc progress,
+                  void* progressData) const override;
+    ECode Recrypt(const Datastore& datastore, const Uuid& uuid, const DiskCrypto& crypto,
+                  const std::string& policy, const std::string& provisioning,
+                  DiskLibProgressFunc progress, void* progressData) const override;
+
+    ECode Clone(const Datastore& datastore, const Uuid& uuid, const DiskCloneParam& param,
+                Info& info, uint64_t& pts) const override;
+    ECode Relocate(const Datastore& datastore, const Uuid& uuid, const DiskRelocateParam& param,
+                   Info& info) const override;
 
     ECode CreateSnapshot(const Datastore& datastore, const Uuid& uuid,
                          const std::string& description, Snapshot& snapshot,
@@ -224,8 +278,9 @@ public:
     ECode CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
                                  const Snapshot& snapshot, const Name& name,
                                  const std::string& policy, const std::string& provisioning,
-                                 const Datastore& folder, Uuid& newUuid, uint64_t& pts,
-                                 DiskLibProgressFunc progress, void* progressData) const override;
+                                 const DiskCrypto& crypto, const Datastore& folder, Uuid& newUuid,
+                                 uint64_t& pts, DiskLibProgressFunc progress,
+                                 void* progressData) const override;
     ECode RevertToSnapshot(const Datastore& datastore, const Uuid& uuid,
                            const Snapshot& snapshot) const override;
     ECode PrepareSnapshotDelete(const Path& disk, const Snapshot& snapshot,

@@ -2,9 +2,9 @@
 #include <cstdio>
 
 #include "base/owned.h"
-#include "catalog/catalog.h"
 #include "companion/diskLibSidecar.h"
 #include "hrb/disk.h"
+#include "hrb/diskRecordsInt.h"
 #include "hrb/diskUtilInt.h"
 #include "io/file.h"
 #include "system/featureState.h"
@@ -17,53 +17,6 @@ namespace {
 
 constexpr char layoutFolder[] = "/hrb/";
 constexpr char machineUuidKey[] = "uuid";
-
-// Where the catalog says that a disk lies.
-ECode FindDisk(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, IDisk::Path& path,
-               std::shared_ptr<StorageData>* found = nullptr) {
-    ECode result = Util::ValidateDiskParam(datastore, uuid);
-    std::shared_ptr<StorageData> record;
-    if (result == ECode::Success) {
-        result = gCatalog->Get(datastore, uuid, record);
-    }
-    if (result == ECode::Success) {
-        result = record->DiskPath(path);
-    }
-    if (result == ECode::Success && found != nullptr) {
-        *found = record;
-    }
-    return result;
-}
-
-// Adds the record of a disk. The catalog may have found the disk by itself; a record that names
-// another one stands for that.
-ECode AddRecord(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const IDisk::Path& disk,
-                uint64_t& pts) {
-    ECode result = gCatalog->Add(datastore, uuid, disk, 0, pts);
-    if (result != ECode::Exists) {
-        return result;
-    }
-    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
-    IDisk::Path recorded;
-    std::vector<std::string> links;
-    result = FindDisk(datastore, uuid, recorded);
-    if (result == ECode::Success) {
-        result = WalkDiskChain(disk, links, [](const DiskLink&) { return ECode::Success; });
-    }
-    const bool isThis =
-        result == ECode::Success && std::ranges::any_of(links, [&](const std::string& link) {
-            return File_IsSameFile(link.c_str(), recorded->CValue());
-        });
-    tse::IgnoreError();
-    if (isThis) {
-        DISK_LOG("Reconcile thread already added the HRB uuid that is being registered = %s",
-                 uuid->AsString().c_str());
-        pending->code = ECode::Success;
-        return ECode::Success;
-    }
-    tse::gErr = std::move(pending);
-    return ECode::Exists;
-}
 
 ECode Unrecord(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, uint64_t& pts) {
     const ECode result = gCatalog->Remove(datastore, uuid, pts);
@@ -196,7 +149,8 @@ ECode DiskImpl::Create(const DiskCreateParam& request, Info& info, uint64_t& pts
         return result;
     }
     DISK_LOG("HRB creating disk = %s uuid=%s", path->CValue(), uuid->AsString().c_str());
-    Util::DiskGuard guard(path);
+    Util::DiskGuard guard(datastore, uuid);
+    guard.Add(path);
     OfflineDiskDDBHandle keys(path);
     const int32_t flags = request.changeTracking ? Util::kChangeTrackingBit : 0;
     result = Util::LabelDisk(keys, uuid, path, request.name, Util::kNow, flags, true, false);
@@ -358,17 +312,16 @@ ECode DiskImpl::Delete(const Datastore& datastore, const Uuid& uuid, uint64_t& p
         return result;
     }
     Path left;
-    result = Util::DeleteDisk(path, &left);
+    result = Util::DeleteDisk(path, uuid, &left);
     if (result == ECode::Success) {
         return Unrecord(datastore, uuid, pts);
     }
     if (left != nullptr && left->Value() != path->Value()) {
-        std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
+        const KeepPendingError keep;
         const ECode patched = gCatalog->PatchPath(datastore, uuid, left, pts);
         if (patched != ECode::Success) {
             tse::LogAndHandleError(patched);
         }
-        tse::gErr = std::move(pending);
     }
     return result;
 }
@@ -575,6 +528,12 @@ ECode DiskImpl::Inflate(const Datastore& datastore, const Uuid& uuid, DiskLibPro
     return result == ECode::Success ? Util::InflateDisk(path, progress, progressData) : result;
 }
 
+ECode DiskImpl::UpdatePolicy(const Path& disk, const std::string& policy,
+                             const std::string& provisioning, DiskLibProgressFunc progress,
+                             void* progressData) const {
+    return Util::UpdateDiskPolicy(disk, policy, provisioning, progress, progressData);
+}
+
 ECode DiskImpl::UpdateDiskControlFlags(IDiskDDBHandle& keys, const Path& disk, int32_t bits,
                                        bool changeTracking, bool set) {
     return Util::UpdateDiskControlBits(keys, disk, bits, changeTracking, set);
@@ -630,8 +589,9 @@ ECode DiskImpl::GetSnapshotInfo(const Datastore& datastore, const Uuid& uuid, bo
 ECode DiskImpl::CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
                                        const Snapshot& snapshot, const Name& name,
                                        const std::string& policy, const std::string& provisioning,
-                                       const Datastore& folder, Uuid& newUuid, uint64_t& pts,
-                                       DiskLibProgressFunc progress, void* progressData) const {
+                                       const DiskCrypto& crypto, const Datastore& folder,
+                                       Uuid& newUuid, uint64_t& pts, DiskLibProgressFunc progress,
+                                       void* progressData) const {
     Path source;
     ECode result = FindDisk(datastore, uuid, source);
     if (result == ECode::Success && (snapshot == nullptr || name == nullptr)) {
@@ -645,17 +605,21 @@ ECode DiskImpl::CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& u
     if (result == ECode::Success) {
         result = DiskUuid::GenerateRandom(made);
     }
-    if (result == ECode::Success) {
-        result = DiskSnapshotProviderFactory::GetProvider()->ResurfaceSnapshot(
-            source, snapshot->AsString(), path, false, policy, provisioning, progress,
-            progressData);
-    }
     if (result != ECode::Success) {
         return result;
     }
-    Util::DiskGuard guard(path);
+    Util::DiskGuard guard(datastore, made);
+    guard.Add(path);
     OfflineDiskDDBHandle keys(path);
-    result = Util::ClobberHRBMetadataUtil(path, false);  // what the copy has brought along
+    result = DiskSnapshotProviderFactory::GetProvider()->ResurfaceSnapshot(
+        source, snapshot->AsString(), path, false, policy, provisioning, crypto, progress,
+        progressData);
+    if (result == ECode::Success && !policy.empty()) {
+        result = Util::UpdateDiskPolicy(path, policy, "", nullptr, nullptr);
+    }
+    if (result == ECode::Success) {
+        result = Util::ClobberHRBMetadataUtil(path, false);  // what the copy has brought along
+    }
     if (result == ECode::Success) {
         result = Util::LabelDisk(keys, made, path, name, Util::kNow, Util::kChangeTrackingBit,
                                  false, false);

@@ -318,7 +318,7 @@ uint64_t Util::GetDiskAllocatedBytes(const std::string& path, DiskLibHandle hand
                 DiskLib_Err2String(error), error);
         return UINT64_MAX;
     }
-    return size.sizes[1];
+    return size.sizes[DISKLIB_SIZE_ALLOCATED];
 }
 
 ECode Util::GetParentPath(const std::shared_ptr<DiskPath>& disk,

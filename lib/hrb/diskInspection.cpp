@@ -163,4 +163,37 @@ ECode ReadDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::stri
     });
 }
 
+ECode FindOwnLinks(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
+                   std::string& identity) {
+    identity.clear();
+    size_t own = 0;
+    bool ended = false;  // what follows is another disk's
+    ECode result = WalkDiskChain(path, links, [&](const DiskLink& link) {
+        std::string text;
+        bool found = false;
+        const ECode read =
+            ended ? ECode::Success : ReadDiskKey(link.disk.get(), uuidKey, text, found);
+        if (read != ECode::Success || ended) {
+            return read;
+        }
+        // The lowest link has the identity. Of a disk that the storage took snapshots of, all have.
+        if (found && identity.empty()) {
+            identity = text;
+            own = links.size();
+            ended = DiskUuid::IsVoid(text.c_str());
+        } else if (identity.empty() || (found && text == identity)) {
+            own = links.size();
+        } else {
+            ended = found;
+        }
+        return read;
+    });
+    if (ended && result != ECode::Success) {
+        tse::IgnoreError();
+        result = ECode::Success;
+    }
+    links.resize(own);
+    return result;
+}
+
 }  // namespace HrbLib

@@ -59,5 +59,10 @@ ECode WalkDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::stri
 // clone has its own further up, or says there that it has none.
 ECode ReadDiskChain(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
                     std::shared_ptr<DiskUuid>& uuid);
+// Only the links that are the disk's own: a linked clone stands on those of another disk. With the
+// text of the disk's identity, empty without one. After a failure there are the links above the one
+// that failed.
+ECode FindOwnLinks(const std::shared_ptr<DiskPath>& path, std::vector<std::string>& links,
+                   std::string& identity);
 
 }  // namespace HrbLib

@@ -75,6 +75,18 @@ ECode Util::LabelDisk(IDiskDDBHandle& keys, const std::shared_ptr<DiskUuid>& uui
     return result;
 }
 
+ECode Util::LabelWholeDisk(const std::shared_ptr<DiskPath>& disk,
+                           const std::shared_ptr<DiskUuid>& uuid,
+                           const std::shared_ptr<ObjectName>& name, int64_t createTime,
+                           int32_t controlFlags) {
+    bool isNative = false;
+    OfflineDiskDDBHandle keys(disk);
+    const ECode result = IsNativeChild(disk, isNative);
+    return result == ECode::Success
+               ? LabelDisk(keys, uuid, disk, name, createTime, controlFlags, true, isNative)
+               : result;
+}
+
 ECode Util::RenameDisk(const std::shared_ptr<DiskPath>& disk,
                        const std::shared_ptr<ObjectName>& name) {
     if (disk == nullptr) {

@@ -1,6 +1,6 @@
 // Snapshots of disks that the catalog knows.
 #include "base/hostType.h"
-#include "catalog/catalog.h"
+#include "hrb/diskRecordsInt.h"
 #include "hrb/diskUtilInt.h"
 #include "system/featureState.h"
 
@@ -28,14 +28,10 @@ void StampRunningPoint(const std::shared_ptr<DiskPath>& disk) {
 
 bool IsRecorded(const std::shared_ptr<DatastorePath>& datastore,
                 const std::shared_ptr<DiskUuid>& uuid, const std::shared_ptr<DiskPath>& disk) {
-    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
-    std::shared_ptr<StorageData> record;
+    const KeepPendingError keep;
     std::shared_ptr<DiskPath> recorded;
-    const bool known = gCatalog->Get(datastore, uuid, record) == ECode::Success &&
-                       record->DiskPath(recorded) == ECode::Success;
-    tse::IgnoreError();
-    tse::gErr = std::move(pending);
-    return known && recorded->Value() == disk->Value();
+    return FindDisk(datastore, uuid, recorded) == ECode::Success &&
+           recorded->Value() == disk->Value();
 }
 
 }  // namespace
@@ -115,7 +111,12 @@ ECode Util::DeleteDiskSnapshot(const std::shared_ptr<DiskUuid>& uuid,
         Log("Updating diskpath to point to correct running point. uuid = %s, oldPath = %s, "
             "newPath = %s\n",
             uuid->AsString().c_str(), disk->CValue(), runningPoint->CValue());
-        return gCatalog->PatchPath(datastore, uuid, runningPoint, pts);
+        const ECode result = gCatalog->PatchPath(datastore, uuid, runningPoint, pts);
+        if (result != ECode::Success && IsRecorded(datastore, uuid, runningPoint)) {
+            tse::IgnoreError();
+            return ECode::Success;
+        }
+        return result;
     };
     return DiskSnapshotProviderFactory::GetProvider()->DeleteSnapshot(disk, snapshot->AsString(),
                                                                       record);

@@ -6,7 +6,9 @@
 #include "base/strUtil.h"
 #include "companion/diskLibBlockTrack.h"
 #include "disk/descriptorInt.h"
+#include "disk/diskLibNative.h"
 #include "hrb/diskUtilInt.h"
+#include "io/fileIO.h"
 #include "object/objLib.h"
 
 #define SNAPSHOT_LOG(format, ...) \
@@ -57,9 +59,19 @@ ECode RemoveHRBSnapshotDDBEntries(const std::shared_ptr<DiskPath>& path) {
     return result == ECode::Success ? link.RemoveKeys(keyPrefix) : result;
 }
 
-ECode Unlink(const std::string& path) {
-    const DiskLibError error = DiskLib_Unlink(path.c_str(), nullptr);
-    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Unlink", path);
+// The keys of a link that begin so.
+ECode ReadKeys(const std::string& path, const std::string& prefix, DiskKeys& keys) {
+    OwnedDisk disk;
+    ECode result = OpenDisk(path, OPEN_INFO_ONLY, disk);
+    const Owned<char*> all(result == ECode::Success ? DiskLib_DBEnum(disk.get()) : nullptr);
+    for (char** next = all.get(); next != nullptr && *next != nullptr; next++) {
+        const Owned<char> key(*next);
+        bool found = false;
+        if (result == ECode::Success && std::string_view(key.get()).starts_with(prefix)) {
+            result = ReadDiskKey(disk.get(), key.get(), keys[key.get()], found);
+        }
+    }
+    return result;
 }
 
 ECode ReadUniqueId(const DiskLink& link, std::string& uniqueId) {
@@ -123,13 +135,27 @@ struct Chain {
             return snapshot->id != nullptr && snapshot->id->AsString() == id;
         });
         if (found == below.end()) {
-            tse::SetError(missing, "Disk doesn't have given snapshot.");
-            tse::gErr->message << ": diskPath->Value() = " << disk->Value()
-                               << ", snapshotID = " << id;
-            return missing;
+            return Missing(id, missing);
         }
         index = static_cast<size_t>(found - below.begin());
         return ECode::Success;
+    }
+    // The same for a snapshot that is going to change: one that the disk stands on may be another
+    // disk's.
+    ECode FindOwn(const IDiskSnapshotProvider& provider, const std::string& id, ECode missing) {
+        std::vector<std::string> links;
+        std::string identity;
+        ECode result = Find(provider, id, missing);
+        if (result == ECode::Success) {
+            result = FindOwnLinks(disk, links, identity);
+        }
+        return result == ECode::Success && index + 1 >= links.size() ? Missing(id, missing)
+                                                                     : result;
+    }
+    ECode Missing(const std::string& id, ECode code) const {
+        tse::SetError(code, "Disk doesn't have given snapshot.");
+        tse::gErr->message << ": diskPath->Value() = " << disk->Value() << ", snapshotID = " << id;
+        return code;
     }
     // Counted from the running point, which is 0.
     const std::string& Link(size_t offset) const {
@@ -149,12 +175,6 @@ struct Chain {
         return result;
     }
 };
-
-ECode RefuseNative(const Chain& chain) {
-    tse::SetError(ECode::NotSupported, "Snapshots of the storage can't be changed.");
-    tse::gErr->message << ": diskPath->Value() = " << chain.disk->Value();
-    return ECode::NotSupported;
-}
 
 // Opens all links for writing, each by itself.
 ECode OpenAll(const Chain& chain, OwnedDisk& disk) {
@@ -256,7 +276,7 @@ public:
         SNAPSHOT_LOG("Deleting snapshotID: %s for diskPath: %s", id.c_str(), disk->CValue());
         Chain chain = {disk, {}};
         bool isNative = false;
-        ECode result = chain.Find(*this, id, ECode::NotFound);
+        ECode result = chain.FindOwn(*this, id, ECode::NotFound);
         if (result == ECode::Success) {
             result = chain.IsNativeChild(isNative);
         }
@@ -264,30 +284,37 @@ public:
             return result;
         }
         if (isNative) {
-            return RefuseNative(chain);
+            return DeleteNative(chain);
         }
-        std::shared_ptr<DiskPath> snapshot;
+        std::shared_ptr<DiskPath> snapshot, child;
         result = DiskPath::Create(chain.SnapshotPath(), snapshot);
+        if (result == ECode::Success) {
+            result = DiskPath::Create(chain.Link(chain.index), child);
+        }
+        // What names the upper one of the two links that are combined.
+        const auto pointTo = [&](const std::shared_ptr<DiskPath>& link) {
+            return chain.index != 0 ? Reparent(chain.Link(chain.index - 1), link->Value(), false)
+                   : moved          ? moved(link)
+                                    : ECode::Success;
+        };
         if (result == ECode::Success) {
             result = Combine(chain);
         }
-        if (result != ECode::Success) {
-            return result;
-        }
-        // Both links read the same now, and what names the upper one can change to the lower.
-        const std::string& child = chain.Link(chain.index);
-        if (chain.index != 0) {
-            result = Reparent(chain.Link(chain.index - 1), snapshot->Value(), false);
-        } else {
-            result = Reparent(child, snapshot->Value(), true);
-            if (result == ECode::Success && moved) {
-                result = moved(snapshot);
-            }
+        // Both read the same now.
+        if (result == ECode::Success) {
+            result = pointTo(snapshot);
         }
         if (result == ECode::Success) {
-            result = Unlink(child);
+            result = DeleteLink(child->Value());
+            if (result != ECode::Success) {
+                const KeepPendingError keep;
+                pointTo(child);
+            }
         }
         if (result != ECode::Success) {
+            // It stays for another try. The combine has given it the keys of the link above.
+            const KeepPendingError keep;
+            WriteDiskKeys(snapshot->Value(), KeysOf(*chain.below[chain.index]));
             return result;
         }
         const DiskSnapshot* above = chain.index != 0 ? chain.below[chain.index - 1].get() : nullptr;
@@ -305,14 +332,17 @@ public:
         SNAPSHOT_LOG("Reverting to snapshotID: %s for diskPath: %s", id.c_str(), disk->CValue());
         Chain chain = {disk, {}};
         bool isNative = false;
-        ECode result = chain.Find(*this, id, ECode::InvalidArgument);
+        ECode result = chain.FindOwn(*this, id, ECode::InvalidArgument);
         if (result == ECode::Success) {
             result = chain.IsNativeChild(isNative);
         }
-        if (result == ECode::Success && isNative) {
-            return RefuseNative(chain);
-        }
         std::shared_ptr<DiskPath> snapshot;
+        if (result == ECode::Success) {
+            result = CheckNewerSnapshots(chain);
+        }
+        if (result == ECode::Success && isNative) {
+            return RevertNative(chain);
+        }
         if (result == ECode::Success) {
             result = DiskPath::Create(chain.SnapshotPath(), snapshot);
         }
@@ -342,9 +372,9 @@ public:
             }
             return result;
         }
-        result = Unlink(aside);
+        result = DeleteLink(aside);
         for (size_t i = 0; i < chain.index && result == ECode::Success; i++) {
-            result = Unlink(chain.below[i]->path);
+            result = DeleteLink(chain.below[i]->path);
         }
         return result;
     }
@@ -352,7 +382,8 @@ public:
     ECode ResurfaceSnapshot(const std::shared_ptr<DiskPath>& disk, const std::string& id,
                             const std::shared_ptr<DiskPath>& newDisk, bool linkedClone,
                             const std::string& policy, const std::string& provisioning,
-                            DiskLibProgressFunc progress, void* progressData) const override {
+                            const DiskCrypto& crypto, DiskLibProgressFunc progress,
+                            void* progressData) const override {
         SNAPSHOT_LOG("Resurfacing snapshot for currDiskPath: %s", disk->CValue());
         Chain chain = {disk, {}};
         ECode result = chain.Find(*this, id, ECode::InvalidArgument);
@@ -372,18 +403,22 @@ public:
         if (result != ECode::Success) {
             return result;
         }
-        DiskLibAllocateType allocation = DiskLib_FileAllocTypeToAllocType(info->fileAllocType);
+        CopyRequest request = {.crypto = crypto, .policy = policy};
+        request.allocation = DiskLib_FileAllocTypeToAllocType(info->fileAllocType);
         if (!provisioning.empty()) {
-            result = Util::UpdateAllocType(provisioning, allocation);
+            result = Util::UpdateAllocType(provisioning, request.allocation);
         }
         base.reset();
         OwnedDisk source;
         if (result == ECode::Success) {
             result = OpenDisk(chain.SnapshotPath(), OPEN_PARENT | OPEN_RDONLY | OPEN_LOCK, source);
         }
-        return result == ECode::Success ? Util::CopyDisk(source.get(), newDisk, allocation, policy,
-                                                         progress, progressData)
-                                        : result;
+        if (result == ECode::Success) {
+            result = Util::CopyDisk(source.get(), newDisk, request, progress, progressData);
+        }
+        return result == ECode::Success && crypto.type == DiskCrypto::kShallowRecrypt
+                   ? Util::ShallowRecryptDisk(newDisk, crypto)
+                   : result;
     }
 
     ECode PrepareSnapshotDelete(const std::shared_ptr<DiskPath>& disk, const std::string& id,
@@ -429,7 +464,97 @@ public:
     }
 
 private:
-    // Folds the link above the snapshot into it.
+    // Those that somebody reads couldn't be deleted, and nobody would know them any more.
+    static ECode CheckNewerSnapshots(const Chain& chain) {
+        for (size_t i = 0; i < chain.index; i++) {
+            const std::string& path = chain.below[i]->path;
+            DiskLibHandle handle = nullptr;
+            const DiskLibError error =
+                DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &handle);
+            const OwnedDisk disk(handle);
+            if (error == DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED)) {
+                return DiskFailure(error, "DiskLib_Open", path);
+            }
+        }
+        return ECode::Success;
+    }
+
+    // The running point gets the snapshot's contents and stays itself.
+    static ECode RevertNative(const Chain& chain) {
+        const std::string& disk = chain.disk->Value();
+        const std::string& snapshot = chain.SnapshotPath();
+        DiskKeys before;
+        ECode result = ReadKeys(disk, "nativeParent", before);
+        if (result == ECode::Success && chain.index != 0) {
+            const DiskLibError error =
+                DiskLib_Reparent(disk.c_str(), snapshot.c_str(), nullptr, false);
+            result = DiskLibOk(error) ? result : DiskFailure(error, "DiskLib_Reparent", disk);
+        }
+        OwnedDisk source, child;
+        if (result == ECode::Success) {
+            result = OpenDisk(snapshot, OPEN_LOCK, source);
+        }
+        if (result == ECode::Success) {
+            result = OpenDisk(disk, OPEN_LOCK, child);
+        }
+        if (result == ECode::Success) {
+            const DiskLibError error =
+                DiskLib_RevertChild(child.get(), source.get(), nullptr, nullptr, 0);
+            result = DiskLibOk(error) ? result : DiskFailure(error, "DiskLib_RevertChild", disk);
+        }
+        child.reset();
+        source.reset();
+        if (result != ECode::Success && chain.index != 0) {  // the newer snapshots are still there
+            const KeepPendingError keep;
+            WriteDiskKeys(disk, before);
+        }
+        for (size_t i = 0; i < chain.index && result == ECode::Success; i++) {
+            result = DeleteLink(chain.below[i]->path);
+        }
+        return result;
+    }
+
+    // The link above has all its data: it only stops naming the snapshot.
+    static ECode DeleteNative(const Chain& chain) {
+        const std::string& child = chain.Link(chain.index);
+        const std::string& snapshot = chain.SnapshotPath();
+        DiskKeys before, identity;
+        ECode result = ReadKeys(child, "nativeParent", before);
+        if (result == ECode::Success) {
+            result = ReadKeys(snapshot, "hrb.", identity);
+        }
+        DiskKeys own;
+        if (result == ECode::Success) {
+            result = ReadKeys(child, "hrb.", own);
+        }
+        // The base of a disk has its identity, and may be the snapshot.
+        std::erase_if(identity, [&](const auto& entry) {
+            return entry.first.starts_with(keyPrefix) || own.contains(entry.first);
+        });
+        if (result == ECode::Success && !identity.empty()) {
+            result = WriteDiskKeys(child, identity);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        const bool isBase = chain.index + 1 == chain.below.size();
+        const DiskLibError error =
+            isBase ? DiskLib_RemoveNativeParent(child.c_str(), nullptr)
+                   : DiskLib_Reparent(child.c_str(), chain.below[chain.index + 1]->path.c_str(),
+                                      nullptr, false);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, isBase ? "DiskLib_RemoveNativeParent" : "DiskLib_Reparent",
+                               child);
+        }
+        result = DeleteLink(snapshot);
+        if (result != ECode::Success) {  // it stays for another try
+            const KeepPendingError keep;
+            WriteDiskKeys(child, before);
+        }
+        return result;
+    }
+
+    // Folds the link above the snapshot into it. The disk is whole afterwards in any case.
     static ECode Combine(const Chain& chain) {
         SNAPSHOT_LOG("Sync-combining: offsetFromRunningPoint %zu", chain.index);
         OwnedDisk disk;
@@ -437,23 +562,27 @@ private:
         if (result != ECode::Success) {
             return result;
         }
-        const DiskLibError error = DiskLib_SyncCombine(
-            disk.get(), static_cast<uint32_t>(chain.index), 2, nullptr, nullptr);
-        return DiskLibOk(error) ? ECode::Success
-                                : DiskFailure(error, "DiskLib_SyncCombine", chain.disk->Value());
+        DiskLibError error = DiskLib_SyncCombine(disk.get(), static_cast<uint32_t>(chain.index), 2,
+                                                 nullptr, nullptr);
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_SyncCombine", chain.disk->Value());
+        }
+        error = DiskLib_Close(disk.release());  // writes what belongs to the data
+        const ECode reparented = Reparent(chain.Link(chain.index), chain.SnapshotPath(), true);
+        return DiskLibOk(error) ? reparented
+                                : DiskFailure(error, "DiskLib_Close", chain.disk->Value());
     }
 };
 
 }  // namespace
 
 void RemoveSnapshot(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr<DiskPath>& child) {
-    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
-    for (const ECode result : {Unlink(child->Value()), RemoveHRBSnapshotDDBEntries(disk)}) {
+    const KeepPendingError keep;
+    for (const ECode result : {DeleteLink(child->Value()), RemoveHRBSnapshotDDBEntries(disk)}) {
         if (result != ECode::Success) {
             tse::LogAndHandleError(result);
         }
     }
-    tse::gErr = std::move(pending);
 }
 
 std::shared_ptr<IDiskSnapshotProvider> DiskSnapshotProviderFactory::GetProvider() {

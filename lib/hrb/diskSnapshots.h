@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "disk/diskLibTypes.h"
+#include "hrb/diskParams.h"
 #include "hrb/identities.h"
 #include "hrb/paths.h"
 
@@ -77,7 +78,8 @@ public:
     virtual ECode ResurfaceSnapshot(const std::shared_ptr<DiskPath>& disk, const std::string& id,
                                     const std::shared_ptr<DiskPath>& newDisk, bool linkedClone,
                                     const std::string& policy, const std::string& provisioning,
-                                    DiskLibProgressFunc progress, void* progressData) const = 0;
+                                    const DiskCrypto& crypto, DiskLibProgressFunc progress,
+                                    void* progressData) const = 0;
     // Drops what was written since; the running point keeps its path.
     virtual ECode RevertToSnapshot(const std::shared_ptr<DiskPath>& disk,
                                    const std::string& id) const = 0;

@@ -1,13 +1,16 @@
 // Making, copying and deleting disks, and what their storage does.
 #include "base/owned.h"
-#include "catalog/catalog.h"
+#include "catalog/catalogInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskLibDBInt.h"
+#include "disk/diskLibFilters.h"
+#include "disk/diskLibNative.h"
 #include "hrb/diskUtilInt.h"
 #include "io/file.h"
 #include "io/fileVolume.h"
+#include "object/keySafeUserRing.h"
 #include "object/objLib.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 
 namespace HrbLib {
 
@@ -34,6 +37,26 @@ struct CreateRecord : DiskLibCreateParam {
     }
 };
 
+// The record's new ring goes with it.
+ECode SetCryptoParam(const DiskCrypto& crypto, CreateRecord& record) {
+    KeySafeUserRing* made = nullptr;
+    KeySafeError error = KeySafeUserRing_Create(&made);
+    OwnedKeySafeUserRing ring(made);
+    if (error == KEYSAFE_ERROR_SUCCESS) {
+        error = KeySafeUserRing_AddFQID(made, crypto.keyProviderId.c_str(), crypto.keyId.c_str(),
+                                        nullptr);
+    }
+    if (error != KEYSAFE_ERROR_SUCCESS) {
+        tse::SetError(ECode::KeySafe, KeySafeError_ToString(error));
+        tse::gErr->message << ": keyId = " << crypto.keyId
+                           << ", keyProviderId = " << crypto.keyProviderId;
+        return ECode::KeySafe;
+    }
+    record.crypto = DiskLibCryptoCreateParam_Create(1);
+    DiskLibCryptoCreateParam_SetUserRing(record.crypto, ring.release());
+    return ECode::Success;
+}
+
 DiskLibAllocateType AllocationFor(DiskType type) {
     switch (type) {
         case DiskType::kThin:
@@ -57,7 +80,7 @@ void SetFileTypeEZT(DiskLibHandle disk, const std::string& path) {
         if (object == 0) {
             return;
         }
-        uint32_t eagerZeroed = 4;
+        uint32_t eagerZeroed = KERNEL_FILE_EAGER_ZEROED;
         const ObjIoctlRequest request = {.command = IOCTLCMD_GARN_SET_FILE_TYPE,
                                          .data = &eagerZeroed};
         error = DiskLib_MakeErrorFromObj(ObjLib_Ioctl(object, &request));
@@ -152,6 +175,19 @@ ECode ObjectFailure(ObjLibError error, const char* function) {
     return ECode::Object;
 }
 
+ECode DeleteLink(const std::string& path) {
+    const DiskLibError error = DiskLib_Unlink(path.c_str(), nullptr);
+    if (DiskLibOk(error)) {
+        return ECode::Success;
+    }
+    const ECode result = DiskFailure(error, "DiskLib_Unlink", path);
+    if (result != ECode::NotFound && !File_Exists(path.c_str())) {
+        tse::LogAndHandleError(result);  // only data that nobody can open any more
+        return ECode::Success;
+    }
+    return result;
+}
+
 ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
                       const std::shared_ptr<DiskPath>& child, DiskLibCreateFlags flags) {
     OwnedDisk disk;
@@ -165,9 +201,19 @@ ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
         return DiskFailure(error, "DiskLib_CreateChildCreateParam", parent->Value());
     }
     record.flags |= flags;
+    if (record.nativePossible && (parent->IsDiskOnBrel() || parent->IsDiskOnPlox())) {
+        record.flags |= CREATE_NATIVE_SNAPSHOT;
+    }
+    error = DiskLib_NotifySnapshotPrepare(disk.get(), nullptr, nullptr, nullptr, nullptr);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_NotifySnapshotPrepare", parent->Value());
+    }
     error = DiskLib_CreateChild(disk.get(), &record, nullptr, nullptr);
-    return DiskLibOk(error) ? ECode::Success
-                            : DiskFailure(error, "DiskLib_CreateChild", child->Value());
+    if (!DiskLibOk(error)) {
+        DiskLib_NotifySnapshotFailure(disk.get());
+        return DiskFailure(error, "DiskLib_CreateChild", child->Value());
+    }
+    return ECode::Success;
 }
 
 // --- Creation
@@ -210,7 +256,10 @@ ECode Util::CreateDisk(const DiskCreateParam& request, const std::shared_ptr<Dis
         record.logicalSectorSize = request.sectorFormat == DiskFormat::k512 ? 512 : 4096;
         record.physicalSectorSize = record.logicalSectorSize;
     }
-    const ECode result = record.SetPolicy(request.policy);
+    ECode result = record.SetPolicy(request.policy);
+    if (result == ECode::Success && request.crypto.type == DiskCrypto::kEncrypt) {
+        result = SetCryptoParam(request.crypto, record);
+    }
     if (result != ECode::Success) {
         return result;
     }
@@ -249,57 +298,85 @@ ECode Util::GenerateDiskPath(const std::shared_ptr<DatastorePath>& datastore,
 }
 
 ECode Util::CopyDisk(DiskLibHandle source, const std::shared_ptr<DiskPath>& disk,
-                     DiskLibAllocateType allocation, const std::string& policy,
-                     DiskLibProgressFunc progress, void* progressData) {
+                     const CopyRequest& request, DiskLibProgressFunc progress, void* progressData) {
     CreateRecord record;
     DiskLibError error =
         DiskLib_CloneCreateParam(source, 2, disk->CValue(), DISKLIB_ADAPTER_LSILOGIC,
-                                 DISKLIB_CREATE_GARN, allocation, nullptr, &record);
+                                 DISKLIB_CREATE_GARN, request.allocation, nullptr, &record);
     if (!DiskLibOk(error)) {
         return DiskFailure(error, "DiskLib_CloneCreateParam", disk->Value());
     }
-    const ECode result = record.SetPolicy(policy);
+    const DiskCrypto::CryptoType type = request.crypto.type;
+    ECode result = record.SetPolicy(request.policy);
+    if (result == ECode::Success &&
+        (type == DiskCrypto::kEncrypt || type == DiskCrypto::kDeepRecrypt)) {
+        result = SetCryptoParam(request.crypto, record);
+    }
     if (result != ECode::Success) {
         return result;
     }
+    if (record.crypto != nullptr || type == DiskCrypto::kDecrypt) {
+        record.flags |= CREATE_CHANGE_CONFIG;
+    }
     error = DiskLib_Clone(source, &record, progress, progressData);
-    return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Clone", disk->Value());
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_Clone", disk->Value());
+    }
+    std::string machineUuid;
+    bool found = false;
+    if (request.takesPlace) {
+        result = ReadDiskKey(source, "uuid", machineUuid, found);
+    }
+    if (found) {
+        error = DiskLib_SetUUID(disk->CValue(), machineUuid.c_str(), true);
+    }
+    return DiskLibOk(error) ? result : DiskFailure(error, "DiskLib_SetUUID", disk->Value());
 }
 
 Util::DiskGuard::~DiskGuard() {
-    if (mDisk == nullptr) {
-        return;
+    const KeepPendingError keep;
+    for (size_t i = mLinks.size(); i-- > 0;) {
+        const ECode result = DeleteLink(mLinks[i]->Value());
+        if (result != ECode::Success && result != ECode::NotFound) {
+            tse::LogAndHandleError(result);
+        }
     }
-    std::unique_ptr<tse::TSError> pending = std::move(tse::gErr);
-    const DiskLibError error = DiskLib_Unlink(mDisk->CValue(), nullptr);
-    if (!DiskLibOk(error)) {
-        tse::LogAndHandleError(DiskFailure(error, "DiskLib_Unlink", mDisk->Value()));
+    for (const std::shared_ptr<DiskPath>& link : mLinks) {
+        const ECode result = RemoveRecordOf(mDatastore, mUuid, link);
+        if (result != ECode::Success && result != ECode::NotFound) {
+            tse::LogAndHandleError(result);
+        }
     }
-    tse::gErr = std::move(pending);
 }
 
 // --- Deletion
 
-ECode Util::DeleteDisk(const std::shared_ptr<DiskPath>& disk, std::shared_ptr<DiskPath>* left) {
+ECode Util::DeleteDisk(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr<DiskUuid>& uuid,
+                       std::shared_ptr<DiskPath>* left) {
     if (disk == nullptr) {
         return Refuse("DiskPath is nullptr");
     }
-    for (std::shared_ptr<DiskPath> path = disk; path != nullptr;) {
-        if (left != nullptr) {
-            *left = path;
-        }
-        std::shared_ptr<DiskPath> parent;
-        const ECode result = GetParentPath(path, parent);
-        if (result != ECode::Success) {
-            return result;
-        }
-        const DiskLibError error = DiskLib_Unlink(path->CValue(), nullptr);
-        if (!DiskLibOk(error)) {
-            return DiskFailure(error, "DiskLib_Unlink", path->Value());
-        }
-        path = parent;
+    *left = disk;
+    std::vector<std::string> links;
+    std::string identity;
+    const ECode result = FindOwnLinks(disk, links, identity);
+    if (result != ECode::Success && result != ECode::NotFound) {
+        return result;
     }
-    return ECode::Success;
+    if (!identity.empty() && identity != uuid->AsString()) {
+        tse::SetError(ECode::ForeignDisk, "The file belongs to another disk");
+        tse::gErr->message << ": path = " << disk->Value() << ", uuid = " << identity;
+        return ECode::ForeignDisk;
+    }
+    for (const std::string& link : links) {
+        const ECode deleted = DeleteLink(link);
+        if (deleted != ECode::Success) {
+            DiskPath::Create(link, *left);
+            return deleted;
+        }
+    }
+    left->reset();
+    return result;  // NotFound: nobody knows what lies below the link that is missing
 }
 
 ECode Util::ClobberHRBMetadataUtil(const std::shared_ptr<DiskPath>& disk, bool wholeChain) {
@@ -326,6 +403,46 @@ ECode Util::UpdateAllocType(const std::string& provisioning, DiskLibAllocateType
         return Refuse("Unknown allocation type provided in policy");
     }
     return ECode::Success;
+}
+
+ECode Util::UpdateDiskPolicy(const std::shared_ptr<DiskPath>& disk, const std::string& policy,
+                             const std::string& provisioning, DiskLibProgressFunc progress,
+                             void* progressData) {
+    if (disk == nullptr) {
+        return Refuse("DiskPath is nullptr");
+    }
+    DiskLibError error = DISKLIB_SUCCESS;
+    if (!provisioning.empty()) {
+        DiskLibAllocateType wanted = DISKLIB_ALLOCATE_NONE;
+        OwnedDisk open;
+        OwnedDiskLibInfo info;
+        ECode result = UpdateAllocType(provisioning, wanted);
+        if (result == ECode::Success) {
+            result = OpenDisk(disk->Value(), OPEN_PARENT | OPEN_LOCK, open, &info);
+        }
+        if (result != ECode::Success) {
+            return result;
+        }
+        const DiskLibAllocateType now = DiskLib_FileAllocTypeToAllocType(info->fileAllocType);
+        const bool canChange =
+            wanted == DISKLIB_ALLOCATE_EAGER_ZEROED &&
+            (now == DISKLIB_ALLOCATE_ON_DEMAND || now == DISKLIB_ALLOCATE_SCRUBBED);
+        if (now != wanted && !canChange) {
+            tse::SetError(ECode::NotSupported,
+                          "Allocation type provided is not supported currently.");
+            return ECode::NotSupported;
+        }
+        if (now != wanted) {
+            error = DiskLib_ConvertAllocationType(open.get(), DISKLIB_ALLOCATE_ZEROED, progress,
+                                                  progressData);
+        }
+        if (!DiskLibOk(error)) {
+            return DiskFailure(error, "DiskLib_ConvertAllocationType", disk->Value());
+        }
+    }
+    error = DiskLib_ChangePolicy(disk->CValue(), policy.c_str(), progress, progressData, nullptr);
+    return DiskLibOk(error) ? ECode::Success
+                            : DiskFailure(error, "DiskLib_ChangePolicy", disk->Value());
 }
 
 ECode Util::ExtendDisk(const std::shared_ptr<DiskPath>& disk, uint64_t newCapacityBytes,

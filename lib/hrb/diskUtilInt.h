@@ -23,8 +23,26 @@ ECode Refuse(const char* text);
 ECode Refuse(const char* text, const char* label, const std::string& value);
 ECode ObjectFailure(ObjLibError error, const char* function);
 
+// The thread's pending error stays while this lives: those of what is done meanwhile are dropped.
+class KeepPendingError {
+public:
+    KeepPendingError() : mError(std::move(tse::gErr)) {}
+    ~KeepPendingError() {
+        tse::IgnoreError();
+        tse::gErr = std::move(mError);
+    }
+    KeepPendingError(const KeepPendingError&) = delete;
+    KeepPendingError& operator=(const KeepPendingError&) = delete;
+
+private:
+    std::unique_ptr<tse::TSError> mError;
+};
+
 // The id of the object that keeps an open disk's data.
 ECode ReadObjectId(DiskLibHandle disk, std::string& id);
+
+// Deletes one link. After a failure it is still there.
+ECode DeleteLink(const std::string& path);
 
 // A new running point on top of the parent.
 ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
@@ -32,6 +50,14 @@ ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
 // Takes a snapshot back that was just made: deletes its child and forgets what it is. The pending
 // error stays.
 void RemoveSnapshot(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr<DiskPath>& child);
+
+// What the copy of a disk is like.
+struct CopyRequest {
+    DiskCrypto crypto;
+    const std::string& policy;
+    bool takesPlace = false;  // of the disk, for the machines that use it
+    DiskLibAllocateType allocation = DISKLIB_ALLOCATE_NONE;
+};
 
 class Util {
 public:
@@ -52,29 +78,37 @@ public:
                                   std::shared_ptr<DiskPath>& disk);
     // All that an open disk holds, as a disk of its own.
     static ECode CopyDisk(DiskLibHandle source, const std::shared_ptr<DiskPath>& disk,
-                          DiskLibAllocateType allocation, const std::string& policy,
-                          DiskLibProgressFunc progress, void* progressData);
+                          const CopyRequest& request, DiskLibProgressFunc progress,
+                          void* progressData);
 
-    // Deletes a disk that was made in vain, unless it is accepted. The pending error stays.
+    // Deletes what was made in vain, unless it is accepted: links, each after those that were made
+    // later, and the record if it names one of them. The pending error stays.
     class DiskGuard {
     public:
-        explicit DiskGuard(std::shared_ptr<DiskPath> disk) : mDisk(std::move(disk)) {}
+        DiskGuard(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskUuid> uuid)
+            : mDatastore(std::move(datastore)), mUuid(std::move(uuid)) {}
         ~DiskGuard();
         DiskGuard(const DiskGuard&) = delete;
         DiskGuard& operator=(const DiskGuard&) = delete;
+        void Add(const std::shared_ptr<DiskPath>& link) {
+            mLinks.push_back(link);
+        }
         void Accept() {
-            mDisk.reset();
+            mLinks.clear();
         }
 
     private:
-        std::shared_ptr<DiskPath> mDisk;
+        const std::shared_ptr<DatastorePath> mDatastore;
+        const std::shared_ptr<DiskUuid> mUuid;
+        std::vector<std::shared_ptr<DiskPath>> mLinks;
     };
 
-    // --- Deletion. Links that are gone stay gone after a failure; `left` is then the first that
-    // isn't.
+    // --- Deletion
 
+    // Never deletes links of another disk; ForeignDisk when the disk's identity isn't this one.
+    // After a failure `left` is the first link that is still there, if it is known.
     static ECode DeleteDisk(const std::shared_ptr<DiskPath>& disk,
-                            std::shared_ptr<DiskPath>* left = nullptr);
+                            const std::shared_ptr<DiskUuid>& uuid, std::shared_ptr<DiskPath>* left);
     // Removes what makes a disk a first-class one, from the link or from all of them.
     static ECode ClobberHRBMetadataUtil(const std::shared_ptr<DiskPath>& disk, bool wholeChain);
 
@@ -96,6 +130,11 @@ public:
                            const std::shared_ptr<DiskPath>& runningPoint,
                            const std::shared_ptr<ObjectName>& name, int64_t createTime,
                            int32_t controlFlags, bool chain, bool nativeChild);
+    // For a disk that nobody has open.
+    static ECode LabelWholeDisk(const std::shared_ptr<DiskPath>& disk,
+                                const std::shared_ptr<DiskUuid>& uuid,
+                                const std::shared_ptr<ObjectName>& name, int64_t createTime,
+                                int32_t controlFlags);
     static ECode RenameDisk(const std::shared_ptr<DiskPath>& disk,
                             const std::shared_ptr<ObjectName>& name);
     static ECode StampRunningPointOnDiskPath(const std::shared_ptr<DiskPath>& disk);
@@ -103,10 +142,23 @@ public:
     static ECode UpdateDiskControlBits(IDiskDDBHandle& keys, const std::shared_ptr<DiskPath>& disk,
                                        int32_t mask, bool changeTracking, bool set);
 
+    // --- Encryption
+
+    // Whether this can be done together with such a policy.
+    static ECode ValidateCryptoParam(const std::shared_ptr<DiskPath>& disk,
+                                     const std::string& policy, DiskCrypto::CryptoType type);
+    static ECode ShallowRecryptDisk(const std::shared_ptr<DiskPath>& disk,
+                                    const DiskCrypto& crypto);
+
     // --- Storage
 
     // "eagerZeroedThick", "lazyZeroedThick" or "thin"
     static ECode UpdateAllocType(const std::string& provisioning, DiskLibAllocateType& type);
+    // With a provisioning as above, which only thin and lazily zeroed disks can change, to eagerly
+    // zeroed ones.
+    static ECode UpdateDiskPolicy(const std::shared_ptr<DiskPath>& disk, const std::string& policy,
+                                  const std::string& provisioning, DiskLibProgressFunc progress,
+                                  void* progressData);
     static ECode ExtendDisk(const std::shared_ptr<DiskPath>& disk, uint64_t newCapacityBytes,
                             DiskLibProgressFunc progress, void* progressData);
     // Gives a thin disk all of its space.

@@ -1,4 +1,5 @@
 // Starting and ending the use of first-class disks.
+#include <cstdlib>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -6,8 +7,22 @@
 #include "catalog/catalog.h"
 #include "disk/diskLib.h"
 #include "hrb/disk.h"
+#include "platform/jpt.h"
 #include "platform/log.h"
+#include "platform/ssl.h"
 #include "system/featureState.h"
+#include "system/preference.h"
+
+uint8_t gUseFeatureSwitch = 1;
+
+bool CppPreference_Init(void) {
+    return Preference_Init();
+}
+
+bool CppJptLib_Init(void) {
+    SSL_Init(nullptr, nullptr, nullptr);
+    return Jpt_Init(4, 0, 1, 0, {{-1, -1, 0}, 0});
+}
 
 namespace HrbLib {
 
@@ -41,13 +56,20 @@ bool InitLog() {
     return true;
 }
 
+bool InitFeatures() {
+    if (gUseFeatureSwitch != 0) {
+        FeatureState_Init();
+    }
+    return true;
+}
+
 struct Step {
     const char* name;
     bool (*start)();
     void (*end)();  // may be NULL
 };
 constexpr Step steps[] = {
-    {"FeatureSwitch_Init", [] { return FeatureState_Init(), true; }, nullptr},
+    {"FeatureSwitch_Init", InitFeatures, nullptr},
     {"DiskLib_Init", DiskLib_Init, DiskLib_Exit},
     {"LogErrorHandler_Init", InitLog, nullptr},
     {"Catalog_Init", HrbCatalog_Init, HrbCatalog_Reset},
@@ -58,9 +80,17 @@ void Report(const std::string& text) {
     Log("HRBLIB-DiskImpl:%s\n", text.c_str());
 }
 
+void EndWithProcess() {
+    if (!started.empty()) {
+        HrbLib_Exit();
+    }
+}
+
 }  // namespace
 
 void HrbLib_Init() {
+    static const int registered = atexit(EndWithProcess);  // before what the library has goes
+    (void)registered;
     std::string report = "Registered global object(s): " + std::to_string(std::size(steps)) + "\n";
     for (size_t i = 0; i < std::size(steps); i++) {
         if (steps[i].start()) {

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/byteReader.h"
 #include "base/owned.h"
 #include "base/str.h"
 #include "kso/ksoCacheInt.h"
@@ -176,7 +177,7 @@ void Release() {
 const void* KsoCacheBytes(uint64_t offset, uint64_t size) {
     const char* file = static_cast<const char*>(mmapOffset);
     const auto end = static_cast<uint64_t>(reinterpret_cast<const char*>(mainCacheHeader) - file);
-    return offset == 0 || offset > end || size > end - offset ? nullptr : file + offset;
+    return offset != 0 && LiesWithin(offset, size, end) ? file + offset : nullptr;
 }
 
 void KsoCacheReport(int32_t level, const char* function, const char* format, ...) {

@@ -1,4 +1,5 @@
 // Joining a chain that was opened in two pieces.
+#include "companion/digestLib.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/digestsInt.h"
 #include "disk/diskChainInt.h"
@@ -37,6 +38,30 @@ void StopCompanions(DiskLibHandle handle) {
     DiskLibVDFMShutdown(handle);
 }
 
+DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined);
+
+// The digest of the child is on top of the parent's from now on.
+DiskLibError JoinDigests(DiskLibHandle parent, DiskLibHandle child) {
+    for (const DiskLibHandle disk : {parent, child}) {
+        if (DigestLib_ForceSync(disk->digest) != DIGESTLIB_SUCCESS) {
+            Log("DISKLIB-LIB_CHAINMODIFY   : %s: could not sync header for digest disk.\n",
+                "DiskLib_Attach");
+        }
+    }
+    bool joined = false;
+    const DiskLibError error = Join(DiskLibDigestDisk(parent), DiskLibDigestDisk(child), &joined);
+    if (joined) {
+        DigestLib_FileReleaseResources(parent->digest);
+        parent->digest = nullptr;
+    }
+    DigestLib_ResumeSync(child->digest);
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB_CHAINMODIFY   : %s: could not attach digest disks: %s (%d).\n",
+            "DiskLib_Attach", DiskLib_Err2String(error), error);
+    }
+    return error;
+}
+
 // `joined`: the parent's handle is gone.
 DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
     DiskLibError error = DiskLib_IsAttachPossible(parent, child);
@@ -45,6 +70,9 @@ DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
         Log("DISKLIB-LIB_CHAINMODIFY   : %s: digest disks absent on one of the chain.\n",
             "DiskLib_Attach");
         error = DISKLIB_INVAL;
+    }
+    if (DiskLibOk(error) && DiskLibDigestDisk(parent) != nullptr) {
+        error = JoinDigests(parent, child);
     }
     if (!DiskLibOk(error)) {
         return error;
@@ -63,6 +91,7 @@ DiskLibError Join(DiskLibHandle parent, DiskLibHandle child, bool* joined) {
         *joined = true;
     }
     const DiskLibError companionError = StartCompanions(child);
+    DiskLibBlockTrackContinue(child);
     return DiskLibOk(error) ? companionError : error;
 }
 

@@ -9,8 +9,8 @@
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/ioFiltersInt.h"
-#include "disk/nativeSnapshotsInt.h"
 #include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibNativeInt.h"
 #include "object/objLib.h"
 #include "system/featureState.h"
 
@@ -96,6 +96,10 @@ DiskLibError Prepare(DiskLibHandle parent, DiskLibCreateParam* param,
         return Fail(error, "create crypto param for child disk");
     }
     error = TakeSectorSizes(parent, param);
+    bool hasDigest = false;
+    if (DiskLibOk(error) && (param->flags & CREATE_NO_DIGEST) == 0) {
+        error = DiskLib_HasDigestAndOpened(parent, &hasDigest);
+    }
     if (DiskLibOk(error) && DiskLibDigestDisk(parent) != nullptr && param->crypto != nullptr &&
         param->crypto->mode != 0) {
         Log("DISKLIB-LIB_CREATE   : Cannot enable digest for an encrypted disk.\n");
@@ -104,11 +108,32 @@ DiskLibError Prepare(DiskLibHandle parent, DiskLibCreateParam* param,
     return error;
 }
 
+// Digests have rules of their own for what a child is like.
+DiskLibError CreateDigestChild(DiskLibHandle parent, const DiskLibCreateParam* param,
+                               DiskLibProgressFunc progress, void* progressData) {
+    DiskLibInfo* record = nullptr;
+    DiskLibError error = DiskLib_GetInfo(parent, &record);
+    const OwnedDiskLibInfo info(record);
+    DiskLibCreateParam child = *param;
+    if (DiskLibOk(error)) {
+        error = DiskLibAdjustDigestCreateType(info.get(), &child, child.fileName);
+    }
+    return DiskLibOk(error)
+               ? DiskLibCreateChildSparse(parent, &child, false, progress, progressData)
+               : Fail(error, "adjust parent digest create type");
+}
+
 DiskLibError CreateDataChild(DiskLibHandle parent, DiskLibCreateParam* param,
                              DiskLibProgressFunc progress, void* progressData) {
     const bool onBrel = param->objParams != nullptr && param->objParams->objType == OBJ_TYPE_BREL;
     if ((param->flags & CREATE_NATIVE_SNAPSHOT) == 0) {
-        return DiskLibCreateChildSparse(parent, param, true, progress, progressData);
+        bool isDigest = false;
+        const DiskLibError error = DiskLib_IsDigest(parent, &isDigest);
+        if (!DiskLibOk(error)) {
+            return Fail(error, "discover whether the parent is a digest");
+        }
+        return isDigest ? CreateDigestChild(parent, param, progress, progressData)
+                        : DiskLibCreateChildSparse(parent, param, true, progress, progressData);
     }
     if ((param->flags & CREATE_NATIVE_FALLBACK) != 0 && onBrel) {
         DiskLibCreateParam sparse = *param;
@@ -124,7 +149,7 @@ DiskLibError CreateWithDigest(DiskLibHandle parent, DiskLibCreateParam* param,
         DiskLibDigestDisk(parent) != nullptr && (param->flags & CREATE_NO_DIGEST) == 0;
     DiskLibError error = DISKLIB_SUCCESS;
     if (digest) {
-        error = DiskLibDigestCreateChild(parent, param, progress, progressData);
+        error = DiskLibDigestCreateChild(parent, param);
         if (!DiskLibOk(error)) {
             return Fail(error, "create digest child disk");
         }
@@ -133,7 +158,7 @@ DiskLibError CreateWithDigest(DiskLibHandle parent, DiskLibCreateParam* param,
     if (!DiskLibOk(error)) {
         Fail(error, "create child disk");
         if (digest) {
-            DiskLibDigestRollback(parent, param);
+            DiskLibDigestRollback(param);
         }
     }
     return error;

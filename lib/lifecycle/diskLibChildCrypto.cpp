@@ -125,7 +125,7 @@ DiskLibError DiskLibHandlePolicyForCreate(const char* policy, FiltLibContext* pa
         return DISKLIB_SUCCESS;
     }
     char* normalised = nullptr;
-    FiltLibConfig* record = nullptr;
+    FiltLibFilterConfig* record = nullptr;
     const DiskLibError error =
         DiskLibGetFilterConfig(policy, param->spifSpecList, parentFilters, &normalised, &record);
     OwnedFiltLibConfig config(record);

@@ -18,12 +18,12 @@
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibNamesInt.h"
-#include "disk/diskLinkLockInt.h"
 #include "disk/ioFiltersInt.h"
 #include "disk/sidecarsInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibLayoutInt.h"
+#include "lifecycle/diskLibNativeInt.h"
 #include "object/objLib.h"
 #include "system/err.h"
 
@@ -247,6 +247,26 @@ DiskLibError InheritKeys(const Parent& parent, DiskLibHandle child,
     return DISKLIB_SUCCESS;
 }
 
+// The child's own object isn't what the chain's snapshots are taken of.
+DiskLibError ForbidNativeSnapshots(DiskLibHandle child, const DiskLibInfo* info) {
+    if (info->topCreateType != DISKLIB_CREATE_SE_SPARSE || info->objParams == nullptr ||
+        info->objParams->objType != OBJ_TYPE_BREL) {
+        return DISKLIB_SUCCESS;
+    }
+    bool capable = false;
+    const ObjLibError error =
+        ObjLib_IsCapabilitySupportedByObjID(nullptr, info->objParams, "nativeRpUriConst", &capable);
+    if (error != OBJLIB_SUCCESS || !capable) {
+        return DiskLib_MakeErrorFromObj(error);
+    }
+    char* text = nullptr;
+    const DiskLibError idError = DiskLib_GetObjectIdByLinkOffset(child, 0, &text);
+    const Owned<char> objectID(text);
+    return DiskLibOk(idError) ? DiskLibSetNativeCapability(info->linkFileNames[0], objectID.get(),
+                                                           info->objParams, false)
+                              : idError;
+}
+
 DiskLibError Describe(const Parent& parent, DiskLibHandle child, DiskLibInfo* info,
                       const DiskLibCreateParam* param, DiskLibProgressFunc progress,
                       void* progressData) {
@@ -262,6 +282,10 @@ DiskLibError Describe(const Parent& parent, DiskLibHandle child, DiskLibInfo* in
     }
     if (HostType_OSIsMlb()) {
         InheritKeys(parent, child, param);
+        error = ForbidNativeSnapshots(child, info);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
     }
     free(info->parentFileNameHint);
     info->parentFileNameHint = UtilSafeStrdup0(hint.c_str());
@@ -343,14 +367,6 @@ void UnlinkHalfMade(const DiskLibCreateParam* param, DiskLibError reason) {
     }
 }
 
-// The child knows the parent by its content ID, so the next write to the parent has to change it,
-// even through a handle that did so before.
-void ExpectNewContentID(DiskLibHandle parent) {
-    DiskLink* link = parent->chain->links;
-    const DiskLinkLock lock(link);
-    link->contentIdUpdated = false;
-}
-
 DiskLibError CheckParent(const DiskLibCreateParam* param, Parent* parent) {
     if (!DiskLib_AllowedAsChild(param->createType)) {
         return DiskLibRefuse(DISKLIB_INVAL,
@@ -413,6 +429,11 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
          [&] { return DiskLibSidecarClone(source, destination, progress, progressData); });
     then("copy DB entry",
          [&] { return DiskLibDBCopyEntry(source, destination, "KMFilters", false, true); });
+    if (kind == DISKLIB_NOTIFY_CLONE) {
+        then("copy DB entry", [&] {
+            return DiskLibDBCopyEntry(source, destination, "iofilters.dirty", false, true);
+        });
+    }
     then("set info", [&] { return DiskLib_SetInfo(destination, destinationInfo); });
     then("reinitialize sidecars", [&] { return DiskLibSidecarReInit(destination); });
     then("read IO filters", [&] {
@@ -421,8 +442,12 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
         filters.reset(text);
         return result;
     });
-    then("notify IO filters",
-         [&] { return DiskLibNotifySnapshot(destination, filters.get(), destinationInfo, kind); });
+    then("notify IO filters", [&] {
+        return kind == DISKLIB_NOTIFY_CLONE
+                   ? DiskLibNotifyClone(destination, filters.get(), destinationInfo, progress,
+                                        progressData)
+                   : DiskLibNotifySnapshot(destination, filters.get(), destinationInfo, kind);
+    });
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to %s: %s", step, DiskLib_Err2String(error));
     }
@@ -479,7 +504,8 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
         UnlinkHalfMade(&param, error);
         return error;
     }
-    ExpectNewContentID(handle);
+    // The child knows the parent by its content ID.
+    DiskLinkExpectNewContentID(handle->chain->links);
     if (!param.allowExtraLink && parent.numLinks + 1 >= mostLinks) {
         Log("DISKLIB-LIB_CREATE   : This virtual machine has %u redo logs in a single branch of "
             "its "

@@ -4,20 +4,25 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "companion/diskLibBlockTrack.h"
 #include "disk/databaseKeysInt.h"
 #include "disk/descriptorInt.h"
+#include "disk/digestsInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
+#include "disk/diskLibFilters.h"
 #include "disk/diskLibInfoInt.h"
-#include "disk/diskLinkInt.h"
+#include "disk/diskLibNative.h"
+#include "disk/diskLinkNativeInt.h"
 #include "disk/ioFiltersInt.h"
-#include "disk/nativeSnapshotsInt.h"
+#include "disk/sidecarsInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
 #include "lifecycle/diskLibCreateInt.h"
+#include "lifecycle/diskLibNativeInt.h"
 #include "object/objLib.h"
 
 namespace {
@@ -41,6 +46,9 @@ public:
         : source(from), parent(parentPath), wholeChain(whole), param(*record) {
         progressRecord.function = progress;
         progressRecord.clientData = progressData;
+        if (!whole && (param.flags & CREATE_NATIVE_SNAPSHOT) != 0) {
+            param.flags |= CREATE_FINALIZE_COPIED_CHILD;
+        }
     }
     ~Clone() {
         if (madeCrypto) {
@@ -53,12 +61,36 @@ public:
 
     DiskLibError Run(bool grow) {
         DiskLibError error = Prepare(grow);
-        if (!DiskLibOk(error)) {
-            return error;
+        bool detached = false;
+        if (DiskLibOk(error) && keepsFilters) {
+            error = DiskLibVDFMDetachFilters(source, &detached);
         }
-        if ((param.flags & (CREATE_NATIVE_NO_POSTPROCESS | CREATE_NO_NATIVE_CLONE)) ==
-            CREATE_NATIVE_NO_POSTPROCESS) {  // only asks whether the storage could do it
-            return DiskLibCloneNative(source, &param);
+        if (DiskLibOk(error)) {
+            error = MakeAndFill(grow);
+        }
+        if (detached) {
+            const DiskLibError attachError = DiskLibVDFMAttachFilters(source);
+            if (!DiskLibOk(attachError)) {
+                Failed(attachError, "attach all source VDFM filters");
+            }
+        }
+        return error;
+    }
+
+private:
+    DiskLibError MakeAndFill(bool grow) {
+        DiskLibError error = DISKLIB_SUCCESS;
+        // A dry run only asks whether the storage could do it.
+        const bool isDryRun = (param.flags & CREATE_NATIVE_NO_POSTPROCESS) != 0;
+        if ((param.flags & CREATE_NO_NATIVE_CLONE) == 0 && (isDryRun || IsObjectCopy(grow))) {
+            const DiskLibCloneProgressRecord before = progressRecord;
+            progressRecord.to = progressRecord.total;
+            error = DiskLibCloneNative(source, &param, DiskLibCloneProgress, &progressRecord);
+            if (DiskLibOk(error) || error == DISKLIB_CANCELLED || isDryRun) {
+                return error;
+            }
+            Log("DISKLIB-LIB_CLONE   : Failed to clone disk using Object Cloning.\n");
+            progressRecord = before;
         }
         error = Make();
         if (!DiskLibOk(error)) {
@@ -80,7 +112,6 @@ public:
         return error;
     }
 
-private:
     // Deletes the copy, but not the files that were there before it.
     DiskLibError Remove() const {
         const DiskLibExtentCreateParam* first = param.extents;
@@ -97,14 +128,18 @@ private:
         return DiskLibUnlinkDescriptor(param.fileName);
     }
 
+    // Whether the copy is a whole object of the storage, as the source may be.
+    bool IsObjectCopy(bool grow) const {
+        return wholeChain && !grow && param.createType == DISKLIB_CREATE_GARN &&
+               (param.flags & CREATE_CHANGE_CONFIG) == 0 && param.objParams != nullptr &&
+               param.objParams->objType != OBJ_TYPE_FILE;
+    }
+
     KeySafeUserRing* Ring() const {
         return IsEncrypted(&param) ? param.crypto->userRing : nullptr;
     }
 
     DiskLibError Prepare(bool grow) {
-        if (!DiskLibHandleIsValid(source)) {
-            return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid handle.\n");
-        }
         if (param.createType < DISKLIB_CREATE_CUSTOM ||
             param.createType >= DISKLIB_CREATE_INVALID) {
             return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid type (%d)\n",
@@ -160,7 +195,7 @@ private:
                 parent == nullptr ? link != first : File_IsSameFile(parent, descriptor->fileName);
             if (isNeeded && descriptor->lockFile.lock != nullptr && DiskLinkIsWritable(link)) {
                 return DiskLibRefuse(
-                    DiskLib_MakeErrorFromFileIO(FILEIO_LOCK_FAILED),
+                    DISKLIB_LOCKED,
                     "DISKLIB-LIB_CLONE   : The source is open with '%s' for writing.\n",
                     descriptor->logName);
             }
@@ -172,25 +207,47 @@ private:
     // source.
     DiskLibError SettleCrypto() {
         if ((param.flags & CREATE_CHANGE_CONFIG) != 0) {
-            const bool policy = param.spifSpecList != nullptr ||
-                                (param.objParams != nullptr && param.objParams->policy != nullptr);
-            if (IsEncrypted(&param) && (param.flags & CREATE_NO_FILTERS) == 0) {
-                return DiskLibRefuse(
-                    DISKLIB_INVAL,
-                    policy ? "DISKLIB-LIB_CLONE   : Must include encryption parameter "
-                             "with policy.\n"
-                           : "DISKLIB-LIB_CLONE   : Must specify encryption policy with "
-                             "encryption parameter.\n");
-            }
-        } else {
-            param.crypto = nullptr;
-            const DiskLibError error = DiskLibCreateChildOrCloneCrypto(source, &param);
-            madeCrypto = param.crypto != nullptr;
-            if (!DiskLibOk(error)) {
-                return Failed(error, "create crypto param for disk clone");
-            }
+            return SettleFilters();
         }
         param.flags |= CREATE_NO_FILTERS;
+        param.crypto = nullptr;
+        const DiskLibError error = DiskLibCreateChildOrCloneCrypto(source, &param);
+        madeCrypto = param.crypto != nullptr;
+        return DiskLibOk(error) ? error : Failed(error, "create crypto param for disk clone");
+    }
+
+    // The copy may get other filters than the source, and the data as the source's show it.
+    DiskLibError SettleFilters() {
+        const char* policy = param.objParams != nullptr ? param.objParams->policy : nullptr;
+        const bool named = (policy != nullptr || param.spifSpecList != nullptr) &&
+                           (param.flags & CREATE_NO_FILTERS) == 0;
+        if (!named) {
+            if (IsEncrypted(&param) && (param.flags & CREATE_NO_FILTERS) == 0) {
+                return DiskLibRefuse(DISKLIB_INVAL,
+                                     "DISKLIB-LIB_CLONE   : Must specify encryption policy with "
+                                     "encryption parameter.\n");
+            }
+            // Whoever wants no filters set up, and names none, moves the data as it is.
+            keepsFilters = info->numIOFilters == 0 || (param.flags & CREATE_NO_FILTERS) != 0;
+            param.flags |= CREATE_NO_FILTERS;
+        } else {
+            const DiskLibError error = DiskLib_MatchFilterConfigWithHandle(
+                source, policy, param.spifSpecList, nullptr, nullptr, &keepsFilters);
+            if (!DiskLibOk(error)) {
+                return Failed(error, "match config or crypto param");
+            }
+            keepsFilters = keepsFilters && !IsEncrypted(&param);
+            param.flags |= keepsFilters ? CREATE_NO_FILTERS : 0;
+        }
+        if (!keepsFilters && !wholeChain) {
+            return DiskLibRefuse(
+                DISKLIB_INVAL,
+                "DISKLIB-LIB_CLONE   : IO filter config cannot be changed for cloned child.\n");
+        }
+        if (!keepsFilters && info->numIOFilters > 0 && !source->filtered) {
+            return DiskLibRefuse(DISKLIB_NOTSUPPORTED,
+                                 "DISKLIB-LIB_CLONE   : The source isn't open with its filters.\n");
+        }
         return DISKLIB_SUCCESS;
     }
 
@@ -242,7 +299,8 @@ private:
             return Failed(error, "get disk size");
         }
         const bool twice = DiskLib_IsFlat(param.createType);
-        const uint64_t total = size.sizes[1] / DISKLIB_SECTOR_SIZE * (twice ? 2 : 1);
+        const uint64_t total =
+            size.sizes[DISKLIB_SIZE_ALLOCATED] / DISKLIB_SECTOR_SIZE * (twice ? 2 : 1);
         progressRecord.total = std::max<uint64_t>(total, 1);
         progressRecord.to = twice ? total / 2 : 0;
         return DISKLIB_SUCCESS;
@@ -268,9 +326,32 @@ private:
         if (!DiskLibOk(error)) {
             return Failed(error, "open parent");
         }
-        error = DiskLib_CreateChild(handle, &child, DiskLibCloneProgress, &progressRecord);
+        error = SettleNative(handle, &child);
+        if (DiskLibOk(error)) {
+            error = DiskLib_CreateChild(handle, &child, DiskLibCloneProgress, &progressRecord);
+        }
         DiskLib_Close(handle);
         return DiskLibOk(error) ? error : Failed(error, "create child");
+    }
+
+    // Parents whose objects take no snapshots by themselves keep them.
+    static DiskLibError SettleNative(DiskLibHandle handle, DiskLibCreateParam* child) {
+        if ((child->flags & CREATE_NATIVE_SNAPSHOT) == 0 || child->objParams == nullptr ||
+            child->objParams->objType != OBJ_TYPE_BREL) {
+            return DISKLIB_SUCCESS;
+        }
+        DiskLibInfo* record = nullptr;
+        const DiskLibError error = DiskLib_GetInfo(handle, &record);
+        const OwnedDiskLibInfo parentInfo(record);
+        if (!DiskLibOk(error) || parentInfo->objParams == nullptr ||
+            parentInfo->objParams->objType != OBJ_TYPE_BREL) {
+            return error;
+        }
+        bool capable = false;
+        const ObjLibError objError = ObjLib_IsCapabilitySupportedByObjID(
+            nullptr, parentInfo->objParams, "nativePossible", &capable);
+        child->flags |= capable ? 0 : CREATE_NATIVE_KEEP_OBJECT;
+        return DiskLib_MakeErrorFromObj(objError);
     }
 
     DiskLibError Open(DiskLibHandle* destination) const {
@@ -317,16 +398,55 @@ private:
         if (!DiskLibOk(error)) {
             return Failed(error, "copy DDB");
         }
+        error = DiskLib_DigestPostClone(source, destination, &param, info.get(), chain.get());
+        if (!DiskLibOk(error)) {
+            return Failed(error, "create digest metadata on destination");
+        }
         DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_LONG_OPERATION);
         progressRecord.from = progressRecord.done;
         progressRecord.to = progressRecord.total;
-        error = DiskLibCopyAllocated(source, destination, wholeChain, fresh, DiskLibCloneProgress,
-                                     &progressRecord);
+        error = CopyByStorage(destination);
+        if (!DiskLibOk(error) && error != DISKLIB_CANCELLED) {
+            error = DiskLibCopyAllocated(source, destination, wholeChain, fresh,
+                                         DiskLibCloneProgress, &progressRecord);
+        }
         if (DiskLibOk(error)) {
             error = DiskLibCloneDone(source, destination, info->CID, DiskLibCloneProgress,
-                                     &progressRecord);
+                                     &progressRecord, !keepsFilters);
         }
-        return DiskLibOk(error) ? error : Failed(error, "copy the disk");
+        if (!DiskLibOk(error)) {
+            return Failed(error, "copy the disk");
+        }
+        const bool onBrel = param.objParams != nullptr && param.objParams->objType == OBJ_TYPE_BREL;
+        if ((param.flags & CREATE_FINALIZE_COPIED_CHILD) != 0 ||
+            ((param.flags & CREATE_FINALIZE_OBJECT_CHILD) != 0 && onBrel)) {
+            error = DiskLib_FinalizeCopiedChild(destination, param.flags,
+                                                reinterpret_cast<void*>(DiskLibCloneProgress),
+                                                &progressRecord);
+        }
+        return DiskLibOk(error) ? error : Failed(error, "finalize the copy");
+    }
+
+    // Any failure but a cancellation leaves it to the library.
+    DiskLibError CopyByStorage(DiskLibHandle destination) {
+        const DiskLinkInfo* top = chain->links.front();
+        if (!wholeChain) {
+            return top->nativeParentHint != nullptr
+                       ? DiskLinkCopyDiffs(source->chain->links, destination->chain->links,
+                                           DiskLibCloneProgress, &progressRecord)
+                       : DISKLIB_NOTSUPPORTED;
+        }
+        const bool isSameShape = chain->links.size() == 1 && top->createType == param.createType &&
+                                 DiskLib_IsGarn(param.createType) &&
+                                 !DiskLib_IsRaw(param.createType) &&
+                                 destination->chain->capacity == info->capacity;
+        const bool onFiles =
+            param.objParams != nullptr && param.objParams->objType == OBJ_TYPE_FILE;
+        constexpr DiskLibCreateFlags excluding = CREATE_NO_NATIVE_CLONE | CREATE_CHANGE_CONFIG;
+        return isSameShape && onFiles && (param.flags & excluding) == 0
+                   ? DiskLibNativeGarnClone(source, destination, nullptr, 0, nullptr,
+                                            DiskLibCloneProgress, &progressRecord)
+                   : DISKLIB_NOTSUPPORTED;
     }
 
     DiskLibHandle source;
@@ -339,6 +459,7 @@ private:
     ObjExtParams* madeObjParams = nullptr;
     bool madeCrypto = false;
     bool fresh = false;
+    bool keepsFilters = true;  // the source's, and so the data as they left it
 };
 
 }  // namespace
@@ -370,11 +491,22 @@ DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibC
     if (worldID != 0) {  // the hypervisor copies for its worlds
         return DISKLIB_NOTSUPPORTED;
     }
-    return Clone(source, parent, param, progress, progressData, wholeChain).Run(grow);
+    if (!DiskLibHandleIsValid(source)) {
+        return DiskLibRefuse(DISKLIB_INVAL, "DISKLIB-LIB_CLONE   : Invalid handle.\n");
+    }
+    std::string digest;
+    DiskLibError error = DiskLibDigestClone(source, parent, param, wholeChain, &digest);
+    if (DiskLibOk(error)) {
+        error = Clone(source, parent, param, progress, progressData, wholeChain).Run(grow);
+    }
+    if (!DiskLibOk(error) && !digest.empty()) {
+        DiskLibDigestUnlink(digest.c_str(), digest.c_str());
+    }
+    return error;
 }
 
 DiskLibError DiskLibCloneDone(DiskLibHandle source, DiskLibHandle destination, uint32_t contentID,
-                              DiskLibProgressFunc progress, void* progressData) {
+                              DiskLibProgressFunc progress, void* progressData, bool ownFilters) {
     DiskLibError error = DiskLib_SetPerformanceHint(destination, DISKLIB_HINT_NORMAL);
     if (DiskLibOk(error)) {
         error = DiskLib_Sync(destination, nullptr, nullptr);
@@ -389,6 +521,15 @@ DiskLibError DiskLibCloneDone(DiskLibHandle source, DiskLibHandle destination, u
         return Failed(error, "get disk info");
     }
     info->CID = contentID;
+    if (ownFilters) {
+        error = DiskLib_BlockTrackClone(source, info->linkFileNames[0], destination);
+        if (DiskLibOk(error)) {
+            error = DiskLibSidecarClone(source, destination, progress, progressData,
+                                        SidecarCopy::Metadata);
+        }
+        return DiskLibOk(error) ? DiskLib_SetInfo(destination, info.get())
+                                : Failed(error, "clone sidecars");
+    }
     return DiskLibCloneFiltersInt(info->linkFileNames[0], source, destination, info.get(), progress,
                                   progressData, DISKLIB_NOTIFY_CLONE);
 }
@@ -423,13 +564,13 @@ DiskLibError DiskLib_CloneChild(DiskLibHandle source, DiskLibCreateParam* param,
     return DiskLib_CloneChildWithWorldID(source, param, progress, progressData, 0);
 }
 
-DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters, DiskLibProgressFunc,
-                                 void*) {
+DiskLibError DiskLib_NotifyClone(DiskLibHandle handle, const char* filters,
+                                 DiskLibProgressFunc progress, void* progressData) {
     DiskLibInfo* record = nullptr;
     DiskLibError error = DiskLib_GetInfo(handle, &record);
     const OwnedDiskLibInfo info(record);
     if (DiskLibOk(error)) {
-        error = DiskLibNotifySnapshot(handle, filters, info.get(), DISKLIB_NOTIFY_CLONE);
+        error = DiskLibNotifyClone(handle, filters, info.get(), progress, progressData);
     }
     return DiskLibOk(error) ? error : Failed(error, "send clone notification");
 }

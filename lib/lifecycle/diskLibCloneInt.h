@@ -31,7 +31,8 @@ DiskLibError DiskLibCopyAllocated(DiskLibHandle source, DiskLibHandle destinatio
                                   bool freshDestination, DiskLibProgressFunc progress,
                                   void* progressData);
 // Makes a disk with all the data of its source a copy of it: on storage, with the source's content
-// ID and what is attached to it.
+// ID and what is attached to it. `ownFilters`: it has got filters of its own, or is to have none.
 DiskLibError DiskLibCloneDone(DiskLibHandle source, DiskLibHandle destination, uint32_t contentID,
-                              DiskLibProgressFunc progress, void* progressData);
+                              DiskLibProgressFunc progress, void* progressData,
+                              bool ownFilters = false);
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/bitVector.h"
+#include "disk/digestsInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "lifecycle/diskLibChildInt.h"
@@ -151,7 +152,6 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
                                              DiskLibCreateType createType, uint32_t objType,
                                              const char* policy, void* classData,
                                              DiskLibCreateFlags flags, ObjExtParams** params) {
-    constexpr ObjType kindThatStays = 5;
     if (params == nullptr || fileName == nullptr || source == nullptr) {
         return DISKLIB_INVAL;
     }
@@ -163,8 +163,8 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
                                  ObjLib_Type2Str(objType), DiskLib_CreateTypeStr(createType));
         }
     } else if ((flags & (CREATE_NO_NATIVE_CLONE | CREATE_NEW_IDENTITY)) != CREATE_NO_NATIVE_CLONE &&
-               source->objParams != nullptr && source->objParams->objType == kindThatStays) {
-        objType = kindThatStays;
+               source->objParams != nullptr && source->objParams->objType == OBJ_TYPE_RERO) {
+        objType = OBJ_TYPE_RERO;
     } else {
         const DiskLibError error = DiskLibGetDefaultObjType(fileName, createType, &objType);
         if (!DiskLibOk(error) || !ObjLib_IsTypeValid(objType)) {
@@ -183,11 +183,9 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
     return DiskLib_MakeErrorFromObj(error);
 }
 
-DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle handle, const DiskLibCreateType* type,
-                                         uint64_t* bytes) {
-    if (!DiskLibHandleIsValid(handle) || bytes == nullptr) {
-        return DISKLIB_INVAL;
-    }
+namespace {
+
+DiskLibError SpaceNeeded(DiskLibHandle handle, const DiskLibCreateType* type, uint64_t* bytes) {
     ChainInfo* record = nullptr;
     DiskLibError error = DiskChainGetInfo(handle->chain, &record);
     const OwnedChainInfo info(record);
@@ -209,11 +207,28 @@ DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle handle, const DiskLibCrea
     } else {
         DiskLibSizeInfo size = {};
         error = DiskLib_GetSize(handle, 0, static_cast<uint32_t>(info->links.size()), &size);
-        *bytes = std::min(size.sizes[1], full);
+        *bytes = std::min(size.sizes[DISKLIB_SIZE_ALLOCATED], full);
     }
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_CLONE   : Failed to get space for clone operation: %s\n",
             DiskLib_Err2String(error));
     }
+    return error;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_SpaceNeededForClone(DiskLibHandle handle, const DiskLibCreateType* type,
+                                         uint64_t* bytes) {
+    if (!DiskLibHandleIsValid(handle) || bytes == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    uint64_t digestBytes = 0;
+    if (DiskLibDigestDisk(handle) != nullptr &&
+        !DiskLibOk(SpaceNeeded(DiskLibDigestDisk(handle), type, &digestBytes))) {
+        digestBytes = 0;
+    }
+    const DiskLibError error = SpaceNeeded(handle, type, bytes);
+    *bytes += DiskLibOk(error) ? digestBytes : 0;
     return error;
 }

@@ -8,7 +8,7 @@
 #include "companion/diskLibBlockTrack.h"
 #include "disk/digestsInt.h"
 #include "disk/diskLibConvertInt.h"
-#include "disk/ioFiltersInt.h"
+#include "disk/diskLibFilters.h"
 #include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "object/objLib.h"
@@ -50,8 +50,8 @@ struct Collapse {
 DiskLibError FinishCollapse(const Collapse& collapse, DiskLibError error) {
     DiskLib_BlockTrackEndCombine(collapse.handle, DiskLibOk(error), collapse.tracking);
     return DiskLibOk(error)
-               ? DiskLibNotifyCollapse(collapse.handle, collapse.firstLink, collapse.numLinks,
-                                       collapse.progress, collapse.progressData)
+               ? DiskLib_NotifyCollapse(collapse.handle, collapse.firstLink, collapse.numLinks,
+                                        nullptr, collapse.progress, collapse.progressData)
                : error;
 }
 
@@ -157,8 +157,8 @@ DiskLibError RoughSpace(const LinkRange& range, uint64_t* bytes) {
         return error;
     }
     const uint64_t full = range.capacity * DISKLIB_SECTOR_SIZE;
-    const uint64_t room = full - std::min(full, destination.sizes[1]);
-    *bytes = std::min(sources.sizes[1], room);
+    const uint64_t room = full - std::min(full, destination.sizes[DISKLIB_SIZE_ALLOCATED]);
+    *bytes = std::min(sources.sizes[DISKLIB_SIZE_ALLOCATED], room);
     return DISKLIB_SUCCESS;
 }
 
@@ -230,21 +230,19 @@ DiskLibError DiskLib_Combine(DiskLibHandle handle, uint32_t firstLink, uint32_t 
                              DiskLibCompletionCB chunkDone, void* chunkData) {
     Collapse collapse = {handle,   firstLink,    numLinks,   nullptr,
                          progress, progressData, completion, completionData};
+    DiskLibDigestProgressRecord bothProgress = {progress, progressData, false};
     DiskLibError error = Check(__func__, handle);
     if (DiskLibOk(error) && DiskLibDigestDisk(handle) != nullptr) {
         if (completion != nullptr) {
             Log("DISKLIB-LIB_CHAINMODIFY   : async mode is not supported with digest disks.\n");
             error = DISKLIB_NOTSUPPORTED;
         } else {
-            Collapse digest = {DiskLibDigestDisk(handle),
-                               firstLink,
-                               numLinks,
-                               nullptr,
-                               nullptr,
-                               nullptr,
-                               nullptr,
-                               nullptr};
+            Collapse digest = collapse;
+            digest.handle = DiskLibDigestDisk(handle);
+            digest.progress = collapse.progress = DiskLibDigestProgress;
+            digest.progressData = collapse.progressData = &bothProgress;
             error = CombineInt(&digest, nullptr, nullptr);
+            bothProgress.isSecond = true;
         }
     }
     if (DiskLibOk(error)) {

@@ -383,7 +383,7 @@ DiskLibError FillDatabase(DiskLibHandle handle, const DiskLibCreateParam* param,
 
 // Stamps the new disk: what describes it beyond its extents.
 DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const Facts& facts,
-                        const FiltLibConfig* filters, DiskLibProgressFunc progress,
+                        const FiltLibFilterConfig* filters, DiskLibProgressFunc progress,
                         void* progressData) {
     DiskLibOpenParam request = {};
     request.fileName = name;
@@ -411,8 +411,6 @@ DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const
     info->CID = freshDiskCID;
     info->parentCID = DISKLIB_NO_PARENT;
     then("set info", [&] { return DiskLib_SetInfo(handle, info.get()); });
-    then("reinitialize filters and their sidecars",
-         [&] { return DiskLibFilterAndSidecarReInit(handle, info.get(), false); });
     then("notify filters", [&] {
         return DiskLibNotifyDiskCreate(handle, filters, info.get(), progress, progressData);
     });
@@ -423,8 +421,10 @@ DiskLibError PostCreate(const DiskLibCreateParam* param, const char* name, const
 
 // Takes back a disk whose files are there.
 void RemoveDisk(const DiskLibCreateParam* param, const char* name, const Facts& facts) {
+    const bool isAdopted = param->objParams != nullptr && param->objParams->backEndText != nullptr;
     const DiskLibError error =
-        DiskLib_Unlink(name, IsEncrypted(param) ? param->crypto->userRing : nullptr);
+        isAdopted ? DiskLibUnlinkDescriptor(name)  // its object was there before
+                  : DiskLib_Unlink(name, IsEncrypted(param) ? param->crypto->userRing : nullptr);
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to unlink after failed post proc: %s.",
                     DiskLib_Err2String(error));
@@ -473,7 +473,7 @@ DiskLibError PrepareObjParams(DiskLibCreateParam* param, const char* name, Borro
 }
 
 // Filters that encrypt and keys to encrypt with come together.
-DiskLibError ValidateCrypto(const DiskLibCreateParam* param, const FiltLibConfig* filters) {
+DiskLibError ValidateCrypto(const DiskLibCreateParam* param, const FiltLibFilterConfig* filters) {
     const bool filtersEncrypt = DiskLibFilterConfigEncrypts(filters);
     if ((param->flags & CREATE_NO_FILTERS) != 0 || filtersEncrypt == IsEncrypted(param)) {
         return DISKLIB_SUCCESS;

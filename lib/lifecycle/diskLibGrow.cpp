@@ -348,6 +348,25 @@ DiskLibError UpdateGeometry(DiskLibHandle handle, uint64_t capacity) {
                                      DiskLib_Err2String(error));
 }
 
+// The filters of the hypervisor's kernel let go of the file meanwhile.
+DiskLibError GrowFiles(const GrowRequest& request, DiskLibHandle* newHandle, bool* closed) {
+    bool detached = false;
+    DiskLibError error = DiskLibVDFMDetachFilters(request.handle, &detached);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const bool byCopy =
+        !request.preGrow && request.Link()->createType == DISKLIB_CREATE_MONOLITHIC_SPARSE;
+    error = byCopy ? GrowByCopy(request, newHandle, closed) : GrowInPlace(request);
+    if (detached && !*closed) {
+        if (DiskLibOk(error)) {
+            DiskLibVDFMUpdateFileSize(request.handle, request.capacity * DISKLIB_SECTOR_SIZE);
+        }
+        DiskLibVDFMAttachFilters(request.handle);
+    }
+    return error;
+}
+
 DiskLibError DiskLibGrowInt(GrowRequest* request, DiskLibHandle* newHandle, bool* closed) {
     DiskLibInfo* info = nullptr;
     ChainInfo* chain = nullptr;
@@ -364,16 +383,14 @@ DiskLibError DiskLibGrowInt(GrowRequest* request, DiskLibHandle* newHandle, bool
         return error;
     }
     if (request->preGrow) {
-        return GrowInPlace(*request);
+        return GrowFiles(*request, newHandle, closed);
     }
     error = DiskLibPrepareGrow(request->handle, request->capacity, request->progress,
                                request->progressData);
     if (!DiskLibOk(error)) {
         return error;
     }
-    error = request->Link()->createType == DISKLIB_CREATE_MONOLITHIC_SPARSE
-                ? GrowByCopy(*request, newHandle, closed)
-                : GrowInPlace(*request);
+    error = GrowFiles(*request, newHandle, closed);
     DiskLibHandle handle = *closed ? *newHandle : request->handle;
     if (handle == nullptr) {
         return error;
@@ -397,11 +414,6 @@ DiskLibError Grow(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint64_t 
     }
     *newHandle = nullptr;
     *closed = false;
-    bool detached = false;
-    DiskLibError error = DiskLibVDFMDetachFilters(handle, &detached);
-    if (!DiskLibOk(error)) {
-        return error;
-    }
     GrowRequest request = {};
     request.handle = handle;
     request.cryptoParams = cryptoParams;
@@ -409,12 +421,9 @@ DiskLibError Grow(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint64_t 
     request.preGrow = preGrow;
     request.progress = progress;
     request.progressData = progressData;
-    error = DiskLibGrowInt(&request, newHandle, closed);
+    const DiskLibError error = DiskLibGrowInt(&request, newHandle, closed);
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB   : Failed to grow disk: %s (%d).\n", DiskLib_Err2String(error), error);
-    }
-    if (detached && !*closed) {
-        DiskLibVDFMAttachFilters(handle);
     }
     return error;
 }

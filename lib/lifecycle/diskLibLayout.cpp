@@ -525,7 +525,7 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
             extent->objParams->keys = DDBCreate();
         }
         DDBSet(extent->objParams->keys, "obj.backingFileNameHint", "%s", name.get());
-        extent->objParams->backEndWord |= newBrelObject ? 1 : 0;
+        extent->objParams->backEndFlags |= newBrelObject ? OBJ_EXTENT_IS_NEW : 0;
         if (!DiskLib_IsRaw(type) &&
             !ObjLib_IsCapabilitySupported(extent->objParams->objType, "namespaceFileNeeded")) {
             extent->backingFile = nullptr;

@@ -3,6 +3,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/ioFiltersInt.h"
 #include "io/file.h"
@@ -88,7 +89,11 @@ DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserR
     const Owned<char> path(UtilSafeStrdup0(DiskLinkFileName(handle->chain->links)));
     bool onlyDescriptor = false;
     bool detached = false;
-    error = CheckPlaces(path.get(), target.get(), mayCopy, &onlyDescriptor);
+    bool hasDigest = false;
+    error = DiskLib_HasDigestAndOpened(handle, &hasDigest);
+    if (DiskLibOk(error)) {
+        error = CheckPlaces(path.get(), target.get(), mayCopy, &onlyDescriptor);
+    }
     if (DiskLibOk(error)) {
         error = DiskLibVDFMDetachFilters(handle, &detached);
     }

@@ -4,6 +4,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/digestsInt.h"
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibInt.h"
@@ -79,7 +80,12 @@ DiskLibError PointAt(Described* child, const DiskLibReparentParam* param) {
         const DiskLibDBEntry entries[] = {{"isNativeLinkedClone", "true"}};
         error = DiskLib_DBEntriesSet(child->handle, entries, 1);
     }
-    return DiskLibOk(error) ? DiskLib_SetInfo(child->handle, info) : error;
+    if (DiskLibOk(error)) {
+        error = DiskLib_SetInfo(child->handle, info);
+    }
+    return DiskLibOk(error) && !native
+               ? DiskLibDigestReparent(child->handle, param->parent, param->updateContentID)
+               : error;
 }
 
 // A hint with another prefix, if one fits.

@@ -17,6 +17,7 @@
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLibObjectsInt.h"
 #include "disk/diskPluginsInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
@@ -59,29 +60,6 @@ DiskLibError ReadKey(DiskLibHandle handle, const char* path, const char* key, Ow
     return error;
 }
 
-// The object that holds the data of a native child's parent.
-DiskLibError ReadParentObject(const DiskLinkInfo* link, KeySafeUserRing* cryptoParams,
-                              Owned<char>* objectID) {
-    char* text = nullptr;
-    DiskLibError error = DiskLib_GetParentFullPath(link->fileName, link->nativeParentHint, &text);
-    const Owned<char> path(text);
-    DiskLibHandle parent = nullptr;
-    if (DiskLibOk(error)) {
-        error = DiskLib_Open(path.get(), OPEN_NOIO | OPEN_RDONLY, cryptoParams, &parent);
-    }
-    if (DiskLibOk(error)) {
-        text = nullptr;
-        error = DiskLib_GetObjectIdByLinkOffset(parent, 0, &text);
-        objectID->reset(text);
-        DiskLib_Close(parent);
-    }
-    if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB   : %s : Failed to get parent's URI for %s : %s\n", "DiskLibUnlinkInt",
-            link->fileName, DiskLib_Err2String(error));
-    }
-    return error;
-}
-
 DiskLibError ReadObjectsBeside(DiskLibHandle handle, const DiskLinkInfo* link,
                                KeySafeUserRing* cryptoParams, ObjectsBeside* objects) {
     const char* path = link->fileName;
@@ -104,7 +82,9 @@ DiskLibError ReadObjectsBeside(DiskLibHandle handle, const DiskLinkInfo* link,
         error = ReadKey(handle, path, "abandonedNativeParentUri", &objects->abandonedParent);
         if (DiskLibOk(error) && objects->abandonedParent != nullptr &&
             link->nativeParentHint != nullptr) {
-            error = ReadParentObject(link, cryptoParams, &objects->parent);
+            char* text = nullptr;
+            error = DiskLibGetParentObjectUri(path, link->nativeParentHint, cryptoParams, &text);
+            objects->parent.reset(text);
         }
         if (DiskLibOk(error)) {
             error = ReadKey(handle, path, "consolidateAbandonedFile", &objects->abandonedFile);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "base/byteReader.h"
 #include "base/owned.h"
 #include "base/unicode.h"
 #include "base/util.h"
@@ -244,12 +245,12 @@ QuvError SetReceived(QuvProperty* property, const char* bytes, uint32_t length,
 QuvError ReadEntries(QuvPropertyList* list, const char* buffer, size_t size,
                      uint32_t badStringAction, bool clobber) {
     Filler filler(list, clobber);
-    while (size >= smallestEntry) {
+    ByteReader<std::endian::little> reader(buffer, size);
+    while (reader.Left() >= smallestEntry) {
         EntryHeader entry;
-        memcpy(&entry, buffer, sizeof entry);
-        buffer += sizeof entry;
-        size -= sizeof entry;
-        if (entry.length < 1 || entry.length > std::min<size_t>(size, INT32_MAX)) {
+        memcpy(&entry, reader.Bytes(sizeof entry), sizeof entry);
+        const uint8_t* value = reader.Bytes(entry.length);
+        if (value == nullptr || entry.length < 1 || entry.length > INT32_MAX) {
             return QUV_E_INVALID_SERIALIZED_DATA;
         }
         if (entry.type == QUV_PROPERTY_POINTER) {
@@ -260,13 +261,12 @@ QuvError ReadEntries(QuvPropertyList* list, const char* buffer, size_t size,
         QuvError error =
             filler.Property(entry.id, static_cast<QuvPropertyType>(entry.type), &property);
         if (error == QUV_OK) {
-            error = SetReceived(property, buffer, entry.length, badStringAction);
+            error = SetReceived(property, reinterpret_cast<const char*>(value), entry.length,
+                                badStringAction);
         }
         if (error != QUV_OK) {
             return error;
         }
-        buffer += entry.length;
-        size -= entry.length;
     }
     return QUV_OK;
 }

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/byteReader.h"
 #include "net/webSocketInt.h"
 #include "platform/log.h"
 
@@ -152,59 +153,23 @@ void Peeked(void*, int32_t length, AsyncSocket* transport, void* data) {
     Look(peek);
 }
 
-// Reads numbers and skips fields, never past the end.
-class Reader {
-public:
-    Reader(const uint8_t* data, uint32_t begin, uint32_t end)
-        : mData(data), mAt(std::min(begin, end)), mEnd(end) {}
-
-    uint32_t at() const {
-        return mAt;
-    }
-    uint32_t left() const {
-        return mEnd - mAt;
-    }
-    bool Take(uint32_t size, uint32_t* number) {
-        if (left() < size) {
-            return false;
-        }
-        *number = 0;
-        for (; size != 0; size--) {
-            *number = *number << 8 | mData[mAt++];
-        }
-        return true;
-    }
-    // A length of so many bytes, and what it counts.
-    bool SkipField(uint32_t lengthSize) {
-        uint32_t length;
-        if (!Take(lengthSize, &length) || length > left()) {
-            return false;
-        }
-        mAt += length;
-        return true;
-    }
-
-private:
-    const uint8_t* const mData;
-    uint32_t mAt;
-    const uint32_t mEnd;
-};
+using Reader = ByteReader<std::endian::big>;
 
 uint32_t FindInList(const uint8_t* hello, Reader extension, const std::string& prefix) {
-    uint32_t length;
-    if (!extension.Take(2, &length) || length > extension.left()) {
+    Reader list = extension.Field(2);
+    if (extension.Failed()) {
         Warning("%s: Malformed ALPN extension, abort parsing", parserName);
         return 0;
     }
-    Reader list(hello, extension.at(), extension.at() + length);
-    while (list.left() != 0) {
-        const uint8_t* entry = hello + list.at();
-        if (!list.SkipField(1)) {
+    while (list.Left() != 0) {
+        const uint8_t* entry = list.Next();
+        list.Field(1);
+        if (list.Failed()) {
             return 0;
         }
-        const size_t size = static_cast<size_t>(hello + list.at() - entry);
+        const auto size = static_cast<size_t>(list.Next() - entry);
         if (size >= prefix.size() && memcmp(entry, prefix.data(), prefix.size()) == 0) {
-            return list.at();
+            return static_cast<uint32_t>(list.Next() - hello);
         }
     }
     return 0;
@@ -214,33 +179,32 @@ uint32_t FindInHello(const uint8_t* hello, uint32_t length, const std::string& p
     constexpr uint32_t clientHello = 1;
     constexpr uint32_t sessionIdOffset = 43;
     constexpr uint32_t alpnExtension = 16;
-    Reader message(hello, recordHeaderSize, length);
-    uint32_t type = 0;
-    uint32_t size = 0;
-    if (!message.Take(1, &type) || type != clientHello) {
+    Reader message(hello, length);
+    message.Bytes(recordHeaderSize);
+    const auto type = static_cast<uint32_t>(message.Number(1));
+    if (type != clientHello) {
         Warning("%s: HandshakeType (%d) is not ClientHello (1), abort parsing", parserName, type);
         return 0;
     }
-    if (!message.Take(3, &size) || size != message.left() || length < sessionIdOffset) {
+    const uint64_t size = message.Number(3);
+    if (message.Failed() || size != message.Left() || length < sessionIdOffset) {
         Warning("%s: Malformed TLS packet, abort parsing", parserName);
         return 0;
     }
-    Reader fields(hello, sessionIdOffset, length);
-    uint32_t extensionsLength;
-    if (!fields.SkipField(1) || !fields.SkipField(2) || !fields.SkipField(1) ||
-        !fields.Take(2, &extensionsLength)) {
-        return 0;
-    }
-    while (fields.left() >= 5) {
-        uint32_t extension = 0;
-        fields.Take(2, &extension);
-        const uint32_t begin = fields.at() + 2;
-        if (!fields.SkipField(2)) {
+    Reader fields(hello + sessionIdOffset, length - sessionIdOffset);
+    fields.Field(1);
+    fields.Field(2);
+    fields.Field(1);
+    fields.Number(2);  // how long all extensions are
+    while (fields.Left() >= 5) {
+        const uint64_t kind = fields.Number(2);
+        const Reader extension = fields.Field(2);
+        if (fields.Failed()) {
             Warning("%s: Malformed TLS extensions, abort parsing", parserName);
             return 0;
         }
-        if (extension == alpnExtension) {
-            return FindInList(hello, Reader(hello, begin, fields.at()), prefix);
+        if (kind == alpnExtension) {
+            return FindInList(hello, extension, prefix);
         }
     }
     return 0;

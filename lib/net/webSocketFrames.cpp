@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/byteReader.h"
 #include "net/asyncTCPSocketInt.h"
 #include "net/webSocketInt.h"
 #include "platform/log.h"
@@ -39,21 +40,6 @@ struct FrameSend {
     void* clientData;
 };
 
-uint64_t TakeBigEndian(const uint8_t* bytes, size_t count) {
-    uint64_t value = 0;
-    for (size_t i = 0; i < count; i++) {
-        value = value << 8 | bytes[i];
-    }
-    return value;
-}
-
-uint8_t* PutBigEndian(uint8_t* place, uint64_t value, int count) {
-    for (int i = count - 1; i >= 0; i--) {
-        *place++ = static_cast<uint8_t>(value >> 8 * i);
-    }
-    return place;
-}
-
 // Copies with the key, whose byte `index` is the first to be used.
 void CopyMasked(uint8_t* destination, const uint8_t* source, size_t length, const uint8_t key[4],
                 uint32_t index) {
@@ -84,10 +70,10 @@ Frame BuildFrame(WebSocket* ws, uint8_t kind, const void* payload, size_t length
         *place++ = static_cast<uint8_t>(mask | length);
     } else if (length <= UINT16_MAX) {
         *place++ = mask | 126;
-        place = PutBigEndian(place, length, 2);
+        place = PutNumber<std::endian::big>(place, length, 2);
     } else {
         *place++ = mask | 127;
-        place = PutBigEndian(place, length, 8);
+        place = PutNumber<std::endian::big>(place, length, 8);
     }
     if (ws->isServer) {
         memcpy(place, payload, length);
@@ -222,7 +208,7 @@ void AnswerClose(WebSocket* ws) {
         Log("SOCKET %d (%d) Received websocket close frame with empty status code\n", ws->id, fd);
         ws->closeStatus = noStatus;
     } else {
-        ws->closeStatus = static_cast<uint16_t>(TakeBigEndian(ws->closePayload, 2));
+        ws->closeStatus = static_cast<uint16_t>(GetNumber<std::endian::big>(ws->closePayload, 2));
         Log("SOCKET %d (%d) Received websocket close frame, status code = %hd\n", ws->id, fd,
             ws->closeStatus);
         reply = ws->closeStatus == abnormalClosure || ws->closeStatus == failedTls ? protocolError
@@ -304,7 +290,7 @@ bool Decode(WebSocket* ws) {
             if (Undecoded(ws) < size) {
                 return false;
             }
-            StartPayload(ws, TakeBigEndian(TakeRaw(ws, size), size));
+            StartPayload(ws, GetNumber<std::endian::big>(TakeRaw(ws, size), size));
             return true;
         }
         case WebSocketDecodeState::maskKey:
@@ -384,7 +370,7 @@ AsyncSocketError WebSocketSendCloseFrame(WebSocket* ws, uint16_t status) {
     Log("SOCKET %d (%d) Sending websocket close frame, status code = %hd\n", ws->id, fd, status);
     ws->closeSent = true;
     uint8_t payload[2];
-    PutBigEndian(payload, status, sizeof payload);
+    PutNumber<std::endian::big>(payload, status, sizeof payload);
     return SendFrame(std::unique_ptr<FrameSend>(
         new FrameSend{.ws = ws, .frame = BuildFrame(ws, closeFrame, payload, sizeof payload)}));
 }

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "base/byteReader.h"
 #include "object/encObjInt.h"
 
 namespace {
@@ -79,11 +80,15 @@ ObjLibError SetInnerLength(const EncObj* object, uint64_t size, const ObjIoctlRe
     if (ioctl == nullptr) {
         return TruncateInner(object, size);
     }
-    uint64_t length = object->header.stored.dataStart + EncObjRoundUp(size);
+    // The kernel's record goes on behind the length, so it has to be the caller's.
+    auto* length = static_cast<uint64_t*>(ioctl->data);
+    const uint64_t asked = *length;
+    *length = object->header.stored.dataStart + EncObjRoundUp(size);
     ObjIoctlRequest inner = *ioctl;
     inner.completion = nullptr;
-    inner.data = &length;
-    return ObjLib_Ioctl(object->inner, &inner);
+    const ObjLibError error = ObjLib_Ioctl(object->inner, &inner);
+    *length = asked;
+    return error;
 }
 
 ObjLibError RecordSize(EncObj* object, uint64_t size) {
@@ -153,8 +158,7 @@ ObjLibError WriteData(const EncObj* object, const void* data, uint64_t length, u
 
 ObjLibError EncObjRead(EncObj* object, void* buffer, uint64_t length, uint64_t offset) {
     const std::shared_lock lock(object->lock);
-    const uint64_t size = object->header.stored.size;
-    if (offset > size || length > size - offset) {
+    if (!LiesWithin(offset, length, object->header.stored.size)) {
         ENCOBJ_LOG("Failed to read : %s (%lu)", ObjLib_Err2String(OBJLIB_READ_EOF),
                    OBJLIB_READ_EOF);
         return OBJLIB_READ_EOF;

@@ -108,6 +108,10 @@ struct ObjIoctlRequest {
     void* data;
 };
 
+// What back ends are told of a disk's object.
+constexpr uint32_t OBJ_EXTENT_IS_NEW = 0x1;
+constexpr uint32_t OBJ_PARENT_ABANDONED = 0x8000000;  // by a combine: others may take it over
+
 // What an object was made with, or is to be made with. Freed with ObjLib_FreeExtParams.
 struct ObjExtParams {
     char* policy;
@@ -118,7 +122,7 @@ struct ObjExtParams {
     uint8_t sparse;
     int64_t backEndNumbers[2];  // -1: not set
     char* backEndText;
-    uint32_t backEndWord;
+    uint32_t backEndFlags;
     char* path;                // for which the record was made
     KeySafeUserRing* keyRing;  // not owned
     uint8_t backEndByte;

@@ -152,7 +152,7 @@ ObjLibError ObjLib_CopyExtParams(const ObjExtParams* source, ObjExtParams** dest
     copy->backEndNumbers[0] = source->backEndNumbers[0];
     copy->backEndNumbers[1] = source->backEndNumbers[1];
     copy->backEndText = UtilSafeStrdup0(source->backEndText);
-    copy->backEndWord = source->backEndWord;
+    copy->backEndFlags = source->backEndFlags;
     copy->backEndByte = source->backEndByte;
     copy->backEndLong = source->backEndLong;
     if (const auto Copy = Operation(source->objType, &ObjLibBEInterface::CopyExtParams)) {

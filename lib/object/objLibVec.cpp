@@ -7,7 +7,7 @@
 #include "base/util.h"
 #include "object/moveDataInt.h"
 #include "object/objLibInt.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 
 namespace {
@@ -73,27 +73,6 @@ Slot Operation(ObjType type, Slot ObjLibBEInterface::*slot) {
 
 // --- Moving data
 
-constexpr uint32_t entriesPerBlock = 168;
-
-// The argument of the kernel's data mover.
-struct __attribute__((packed)) ObjMoveDataBlock {
-    uint64_t source;
-    uint64_t destination;
-    uint32_t flags;
-    uint32_t reserved;
-    uint32_t option;
-    uint32_t numEntries;
-    uint32_t entriesDone;  // these two are the kernel's
-    uint64_t bytesMoved;
-    struct __attribute__((packed)) {
-        uint64_t length;
-        uint64_t sourceOffset;
-        uint64_t destinationOffset;
-    } entries[entriesPerBlock];
-    uint8_t rest[20];
-};
-static_assert(sizeof(ObjMoveDataBlock) == 4096);
-
 ObjLibError Ask(ObjHandle handle, uint32_t command, void* data) {
     const ObjIoctlRequest request = {.command = command, .data = data};
     return ObjLib_Ioctl(handle, &request);
@@ -127,11 +106,11 @@ struct Position {
     uint32_t index = 0;
     uint64_t offset = 0;  // in that extent
 
-    void Fill(ObjMoveDataBlock* block, uint64_t budget) const {
+    void Fill(KernelMoveData* block, uint64_t budget) const {
         block->numEntries = 0;
         uint64_t start = offset;
-        for (uint32_t i = index; i < count && block->numEntries < entriesPerBlock && budget > 0;
-             i++) {
+        for (uint32_t i = index;
+             i < count && block->numEntries < std::size(block->entries) && budget > 0; i++) {
             const ObjMoveDataExtent& extent = extents[i];
             const uint64_t length = std::min(extent.length - start, budget);
             block->entries[block->numEntries++] = {length, extent.sourceOffset + start,
@@ -142,7 +121,7 @@ struct Position {
     }
 
     // How many of the bytes belong to the entries that were worked on.
-    uint64_t Advance(const ObjMoveDataBlock& block) {
+    uint64_t Advance(const KernelMoveData& block) {
         uint64_t left = block.bytesMoved;
         const uint32_t done = std::min<uint32_t>(block.entriesDone, block.numEntries);
         for (uint32_t i = 0; i < done; i++) {
@@ -440,7 +419,7 @@ ObjLibError ObjLib_MoveData(ObjHandle source, ObjHandle destination,
 ObjLibError ObjLibMoveData(ObjHandle source, ObjHandle destination,
                            const ObjMoveDataExtent* extents, uint32_t count, uint32_t option,
                            ObjMoveProgress* progress, uint32_t flags, uint64_t maximum) {
-    ObjMoveDataBlock block = {};
+    KernelMoveData block = {};
     uint64_t fileHandle = 0;
     ObjLibError error = source != 0 ? GetFileHandle(source, "src", &fileHandle) : OBJLIB_SUCCESS;
     block.source = fileHandle;

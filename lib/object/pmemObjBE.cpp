@@ -18,7 +18,7 @@
 #include "io/fileIO.h"
 #include "object/objBackEndsInt.h"
 #include "object/objLibInt.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 #include "system/mlbStatus.h"
 #include "system/utilSleep.h"
@@ -38,19 +38,6 @@ constexpr uint32_t busyPause = 300000;  // microseconds
 constexpr uint32_t unlinkLockFile = 0x1;
 constexpr uint32_t unlinkLocked = 0x2;  // the caller has the lock
 
-enum Call : uint32_t {
-    CREATE_NODE = 1212,
-    CREATE = 16503,
-    FINALIZE = 16504,
-    RESIZE = 16505,
-    REMOVE = 16507,
-    EXISTS = 16509,
-    SIZES = 16510,
-    MAXIMUM_SIZE = 16511,
-    ALLOCATED = 16512,
-    DIFFERENCE = 16513,
-};
-
 struct PmemObjHandle : ObjLibObject {
     char* uuid;
     uint32_t openFlags;
@@ -68,7 +55,8 @@ bool Failed(ObjLibError error) {
 
 // Calls the kernel; what fails is logged with the object's name.
 template <typename... Arguments>
-ObjLibError AskKernel(const char* what, const char* name, Call call, Arguments... arguments) {
+ObjLibError AskKernel(const char* what, const char* name, KernelSyscallNumber call,
+                      Arguments... arguments) {
     const MLB_ReturnStatus status = Kernel_Syscall(call, arguments...);
     if (status == MLB_OK) {
         return OBJLIB_SUCCESS;
@@ -154,15 +142,10 @@ ObjLibError PmemObjLock(const char* folder, const char* uuid, uint32_t access, u
 }
 
 ObjLibError CreateNode(const char* uuid) {
-    struct {
-        char name[128];
-        char reserved[4];
-        char object[128];
-        char rest[7331 - 260];
-    } request = {};
+    KernelPmemNodeRequest request = {};
     Str_Strcpy(request.name, uuid, sizeof request.name);
     Str_Strcpy(request.object, uuid, sizeof request.object);
-    const MLB_ReturnStatus status = Kernel_Syscall(CREATE_NODE, deviceClass, &request);
+    const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_MAKE_NODE, deviceClass, &request);
     if (status == MLB_OK || status == MLB_EXISTS) {
         return OBJLIB_SUCCESS;
     }
@@ -215,8 +198,8 @@ ObjLibError PmemObjCreate(ObjCreateParams* params) {
         return OBJLIB_INVALID;
     }
     char uuid[uuidSize] = {};
-    const ObjLibError error = AskKernel("create the object of", full.get(), CREATE, full.get(),
-                                        params->size, uuid, sizeof uuid);
+    const ObjLibError error = AskKernel("create the object of", full.get(), SYSCALL_PMEM_CREATE,
+                                        full.get(), params->size, uuid, sizeof uuid);
     if (Failed(error)) {
         return error;
     }
@@ -243,8 +226,9 @@ ObjLibError PmemObjCreateFinalize(const char* objectID, void* argument) {
         return OBJLIB_SUCCESS;
     }
     const ObjLibError error = PmemObjParseUri(objectID, &uuid);
-    return Failed(error) ? error
-                         : AskKernel("finalize the object", uuid.get(), FINALIZE, uuid.get());
+    return Failed(error)
+               ? error
+               : AskKernel("finalize the object", uuid.get(), SYSCALL_PMEM_FINALIZE, uuid.get());
 }
 
 ObjLibError PmemObjUnlink(const char* objectID, uint32_t flags, const char* folder) {
@@ -262,7 +246,7 @@ ObjLibError PmemObjUnlink(const char* objectID, uint32_t flags, const char* fold
             return error;
         }
     }
-    error = AskKernel("delete the object", uuid.get(), REMOVE, uuid.get());
+    error = AskKernel("delete the object", uuid.get(), SYSCALL_PMEM_REMOVE, uuid.get());
     if (!FileIO_IsValid(&lock)) {
         return error;
     }
@@ -406,13 +390,13 @@ ObjLibError PmemObjSync(ObjLibObject*) {
 // --- Sizes and allocation
 
 ObjLibError Resize(const char* uuid, uint64_t size) {
-    return AskKernel("resize the object", uuid, RESIZE, uuid, size);
+    return AskKernel("resize the object", uuid, SYSCALL_PMEM_RESIZE, uuid, size);
 }
 
 ObjLibError GetSizes(const char* uuid, ObjAllocSizeInfo* info) {
     info->others[1] = info->others[2] = info->others[4] = 0;
-    return AskKernel("get size info for the object", uuid, SIZES, uuid, &info->logicalSize,
-                     &info->allocatedSize);
+    return AskKernel("get size info for the object", uuid, SYSCALL_PMEM_GET_SIZES, uuid,
+                     &info->logicalSize, &info->allocatedSize);
 }
 
 ObjLibError PmemObjTruncate(ObjLibObject* object, uint64_t size, uint64_t) {
@@ -438,7 +422,8 @@ ObjLibError PmemObjGetAllocSizeByPath(const char* objectID, uint32_t, ObjAllocSi
 ObjLibError PmemObjGetMaxSizeInfo(const char* path, uint64_t* maxObjectSize,
                                   uint64_t* maxCapacity) {
     uint64_t record[16] = {};
-    const ObjLibError error = AskKernel("get max size info of", path, MAXIMUM_SIZE, record);
+    const ObjLibError error =
+        AskKernel("get max size info of", path, SYSCALL_PMEM_GET_MAXIMUM_SIZE, record);
     *maxObjectSize = *maxCapacity = record[0];
     return error;
 }
@@ -452,8 +437,9 @@ ObjLibError PmemObjSupportsSize(const char* path, uint64_t size) {
 ObjLibError PmemObjGetAllocatedBitmap(ObjLibObject* object, uint64_t offset, uint64_t length,
                                       uint64_t chunkSize, void* bits, uint64_t) {
     const char* uuid = Of(object)->uuid;
-    return AskKernel("get the allocated bitmap for the object", uuid, ALLOCATED, uuid, offset,
-                     length, chunkSize, bits, static_cast<BitVector*>(bits)->numWords);
+    return AskKernel("get the allocated bitmap for the object", uuid, SYSCALL_PMEM_GET_ALLOCATED,
+                     uuid, offset, length, chunkSize, bits,
+                     static_cast<BitVector*>(bits)->numWords);
 }
 
 ObjLibError PmemObjDiffAllocatedChunksBV(ObjLibObject* object, ObjLibObject* base, uint64_t offset,
@@ -467,8 +453,9 @@ ObjLibError PmemObjDiffAllocatedChunksBV(ObjLibObject* object, ObjLibObject* bas
     } vectors[2];
     vectors[0] = vectors[1] = {bits, static_cast<BitVector*>(bits)->numWords};
     const char* uuid = Of(object)->uuid;
-    return AskKernel("get the DiffAllocated bitmap for the object", uuid, DIFFERENCE, uuid,
-                     Of(base)->uuid, offset, length, chunkSize, vectors);
+    return AskKernel("get the DiffAllocated bitmap for the object", uuid,
+                     SYSCALL_PMEM_GET_DIFFERENCE, uuid, Of(base)->uuid, offset, length, chunkSize,
+                     vectors);
 }
 
 // --- Ids, parameters and devices
@@ -484,8 +471,8 @@ bool PmemObjExists(const char* objectID) {
     Owned<char> uuid;
     uint8_t exists = 0;
     return !Failed(PmemObjParseUri(objectID, &uuid)) &&
-           !Failed(AskKernel("check the existence of the object", uuid.get(), EXISTS, uuid.get(),
-                             &exists)) &&
+           !Failed(AskKernel("check the existence of the object", uuid.get(), SYSCALL_PMEM_EXISTS,
+                             uuid.get(), &exists)) &&
            exists != 0;
 }
 

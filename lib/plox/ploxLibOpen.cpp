@@ -8,7 +8,7 @@
 
 #include "io/aioMgrInt.h"
 #include "io/file.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "plox/ploxLibDeviceInt.h"
 #include "plox/ploxLibIds.h"
 #include "plox/ploxLibLogInt.h"
@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr uint32_t createDeviceCall = 1212;
 constexpr uint32_t openRetries = 400;
 constexpr int32_t lockLimit = 60;  // seconds, as the next one
 constexpr int32_t openLimit = 119;
@@ -44,12 +43,8 @@ struct [[gnu::packed]] DeviceRequest {
     const DeviceData* data;
     uint8_t unused2[7187];
 };
-static_assert(sizeof(DeviceRequest) == 7331 && offsetof(DeviceRequest, dataLength) == 132);
-
-struct FileLength {
-    uint64_t bytes;
-    uint32_t zero;
-};
+static_assert(sizeof(DeviceRequest) == sizeof(KernelNodeRequest) &&
+              offsetof(DeviceRequest, dataLength) == 132);
 
 DDB* MetadataOfSize(uint64_t sizeMB) {
     DDB* metadata = DDBCreate();
@@ -157,7 +152,7 @@ private:
         strcpy(request.name, mRequest.ploxId);
         memcpy(data.containerId, container, sizeof container);
 
-        const MLB_ReturnStatus status = Kernel_Syscall(createDeviceCall, "plox", &request);
+        const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_MAKE_NODE, "plox", &request);
         if (status == MLB_OK) {
             PLOX_LOG_AT(10, "created devFS node '%s' (objType %d)", mPath.c_str(), mRequest.type);
             mIsCreated = true;
@@ -241,7 +236,7 @@ private:
             mMetadata.reset(MetadataOfSize(sizeMB));
         }
         PLOX_LOG_AT(10, "VP size for Plox %s: %luMB", mRequest.ploxId, sizeMB);
-        FileLength length = {.bytes = sizeMB << 20, .zero = 0};
+        KernelFileLength length = {.length = sizeMB << 20, .flags = 0};
         const AIOMgrError error = AIOMgr_SyncPosixIoctl(mDevice, IOCTLCMD_GARN_SET_FILE_LENGTH,
                                                         reinterpret_cast<uintptr_t>(&length));
         if (!PloxLibIsOk(error)) {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "object/objLibInt.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "plox/ploxLib.h"
 #include "plox/ploxLibContainers.h"
 #include "plox/ploxLibIds.h"
@@ -387,10 +387,7 @@ ObjLibError PloxObjTruncate(ObjLibObject* truncated, uint64_t size, uint64_t pro
         return error;
     }
     if (object->io != nullptr) {
-        struct {
-            uint64_t bytes;
-            uint32_t zero;
-        } length = {size, 0};
+        KernelFileLength length = {size, 0};
         error = PloxObjAskDevice(object, IOCTLCMD_GARN_SET_FILE_LENGTH, &length);
     }
     if (PloxObjFailed(error)) {

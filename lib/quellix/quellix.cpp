@@ -5,12 +5,13 @@
 #include <memory>
 #include <vector>
 
+#include "base/bitVector.h"
 #include "base/owned.h"
 #include "base/unicode.h"
 #include "base/util.h"
+#include "companion/diskLibDigest.h"
 #include "companion/diskLibSidecar.h"
 #include "disk/diskChainInt.h"
-#include "disk/diskLibDigest.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibInfoInt.h"
@@ -378,8 +379,9 @@ DiskLibError Quellix_NotifyClone(DiskLibHandle handle, const char* filters,
     return DiskLib_NotifyClone(handle, filters, progress, progressData);
 }
 
-DiskLibError Quellix_GlidoraHintBegin(const char* path, uint32_t hostID, void* context) {
-    return DiskLib_GlidoraHintBegin(path, hostID, context);
+DiskLibError Quellix_GlidoraHintBegin(const char* path, const char* destinationHost,
+                                      void* context) {
+    return DiskLib_GlidoraHintBegin(path, destinationHost, context);
 }
 
 DiskLibError Quellix_GlidoraHintComplete(const char* path) {
@@ -780,11 +782,26 @@ DiskLibError Quellix_EnumerateExtents(const char* path, uint32_t* count, char***
     return error;
 }
 
-DiskLibError Quellix_DigestGetHashByOffset(DiskLibHandle handle, uint32_t, uint64_t, uint32_t*,
-                                           uint8_t**) {
+DiskLibError Quellix_DigestGetHashByOffset(DiskLibHandle handle, uint32_t count, uint64_t* sectors,
+                                           uint32_t* hashSize, uint8_t** hashes) {
     DiskLibDigestInfo* digest = nullptr;
-    const DiskLibError error = DiskLib_DigestGetInfo(handle, nullptr, &digest);
-    return DiskLibOk(error) ? DISKLIB_DIGEST : error;
+    DiskLibError error = DiskLib_DigestGetInfo(handle, nullptr, &digest);
+    if (!DiskLibOk(error) || digest == nullptr) {
+        return DiskLibOk(error) ? DISKLIB_DIGEST : error;
+    }
+    const uint32_t size = digest->entrySize;
+    DiskLib_DigestFreeInfo(digest);
+    const OwnedBitVector valid(BitVector_Alloc(count));
+    Owned<uint8_t> result(static_cast<uint8_t*>(calloc(count, size)));  // zeros where none is valid
+    if (valid == nullptr || result == nullptr) {
+        return DISKLIB_INVAL;
+    }
+    error = DiskLib_DigestGetHashByOffset(handle, count, sectors, valid.get(), result.get());
+    if (DiskLibOk(error)) {
+        *hashSize = size;
+        *hashes = result.release();
+    }
+    return error;
 }
 
 DiskLibError Quellix_GetPMemDiskUUID(const char* path, char** uuid, bool* isPMem) {

@@ -4,9 +4,9 @@
 #pragma once
 
 #include "companion/diskLibBlockTrack.h"
+#include "companion/diskLibDigest.h"
 #include "companion/diskLibSidecar.h"
 #include "disk/diskLib.h"
-#include "disk/diskLibDigest.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibNative.h"
 
@@ -104,7 +104,7 @@ DiskLibError Quellix_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t 
                            DiskLibCompletionCB callback, void* clientData);
 DiskLibError Quellix_NotifyClone(DiskLibHandle handle, const char* filters,
                                  DiskLibProgressFunc progress, void* progressData);
-DiskLibError Quellix_GlidoraHintBegin(const char* path, uint32_t hostID, void* context);
+DiskLibError Quellix_GlidoraHintBegin(const char* path, const char* destinationHost, void* context);
 DiskLibError Quellix_GlidoraHintComplete(const char* path);
 DiskLibError Quellix_GetEncryptionKey(DiskLibHandle handle, char** keySafeText, uint32_t* keyID);
 DiskLibError Quellix_SetEncryptionKey(DiskLibHandle handle, const char* keySafeText,
@@ -219,7 +219,9 @@ DiskLibError Quellix_GetParentFilePath(const char* path, char** parentPath);
 DiskLibError Quellix_SidecarGetFiles(DiskLibHandle handle, char*** keys, char*** fileNames,
                                      uint32_t* count);
 DiskLibError Quellix_EnumerateExtents(const char* path, uint32_t* count, char*** names);
-DiskLibError Quellix_DigestGetHashByOffset(DiskLibHandle handle, uint32_t count, uint64_t first,
+// The hashes of the blocks that begin at these sectors, which are sorted on the way; zeros for
+// those without a valid one.
+DiskLibError Quellix_DigestGetHashByOffset(DiskLibHandle handle, uint32_t count, uint64_t* sectors,
                                            uint32_t* hashSize, uint8_t** hashes);
 DiskLibError Quellix_GetPMemDiskUUID(const char* path, char** uuid, bool* isPMem);
 

@@ -11,7 +11,7 @@
 #include "base/owned.h"
 #include "base/util.h"
 #include "base/verify.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 #include "system/err.h"
 #include "system/id.h"
@@ -22,8 +22,6 @@
 struct HostinfoProcessSnapshot {};
 
 namespace {
-
-constexpr uint32_t syscallWaitForReaping = 16630;
 
 HostinfoProcessSnapshot theSnapshot;
 
@@ -87,7 +85,7 @@ HostinfoProcessQuery Hostinfo_QueryProcessExistence(int pid) {
 }
 
 HostinfoProcessQuery Hostinfo_QueryProcessReaped(int pid) {
-    switch (Kernel_Syscall(syscallWaitForReaping, pid, 1)) {
+    switch (Kernel_Syscall(SYSCALL_WAIT_FOR_REAPING, pid, 1)) {
         case MLB_OK:
         case MLB_BAD_PARAM:
             return HOSTINFO_PROCESS_GONE;

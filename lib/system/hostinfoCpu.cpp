@@ -8,17 +8,13 @@
 #include "base/hostType.h"
 #include "base/str.h"
 #include "base/util.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 #include "system/hostinfo.h"
 #include "system/hostinfoInt.h"
 #include "system/mlbStatus.h"
 
 namespace {
-
-constexpr uint32_t syscallGetCpuDescription = 1029;
-constexpr uint32_t syscallGetCpuSpeed = 1049;
-constexpr uint32_t syscallGetCpuCount = 1221;
 
 std::string_view Trim(std::string_view text) {
     constexpr std::string_view blank = " \t\n\v\f\r";
@@ -130,7 +126,7 @@ int32_t Hostinfo_NumCPUs() {
     }
     int32_t count = 0;
     if (HostType_OSIsMlb()) {
-        if (Kernel_Syscall(syscallGetCpuCount, &count) != MLB_OK) {
+        if (Kernel_Syscall(SYSCALL_GET_CPU_COUNT, &count) != MLB_OK) {
             return -1;
         }
     } else {
@@ -146,7 +142,7 @@ int32_t Hostinfo_NumCPUs() {
 bool Hostinfo_GetRatedCpuMhz(int32_t cpu, uint32_t* mhz) {
     if (HostType_OSIsMlb()) {
         uint32_t kilohertz = 0;
-        const MLB_ReturnStatus status = Kernel_Syscall(syscallGetCpuSpeed, cpu, &kilohertz);
+        const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_GET_CPU_SPEED, cpu, &kilohertz);
         *mhz = kilohertz / 1000;
         return status == MLB_OK;
     }
@@ -167,7 +163,8 @@ bool Hostinfo_GetRatedCpuMhz(int32_t cpu, uint32_t* mhz) {
 
 char* Hostinfo_GetCpuDescription(uint32_t cpu) {
     char description[64] = "";
-    if (Kernel_Syscall(syscallGetCpuDescription, cpu, description, sizeof description) != MLB_OK) {
+    if (Kernel_Syscall(SYSCALL_GET_CPU_DESCRIPTION, cpu, description, sizeof description) !=
+        MLB_OK) {
         return nullptr;
     }
     description[sizeof description - 1] = '\0';

@@ -12,7 +12,7 @@
 #include <charconv>
 
 #include "base/hostType.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 #include "system/err.h"
 #include "system/hostinfo.h"
@@ -21,9 +21,6 @@
 #include "system/mlbSyscall.h"
 
 namespace {
-
-constexpr uint32_t syscallGetMemorySizes = 1215;
-constexpr uint32_t syscallGetUptime = 1216;
 
 constexpr uint32_t smallestMemory = 128;
 
@@ -143,7 +140,7 @@ bool Hostinfo_GetMemoryInfoInPages(uint32_t* minSize, uint32_t* maxSize, uint32_
     char error[128];
     uint64_t bytes[2] = {};
     if (!MlbSyscall_Init(false, error, sizeof error) ||
-        Kernel_Syscall(syscallGetMemorySizes, bytes) != MLB_OK) {
+        Kernel_Syscall(SYSCALL_GET_MEMORY_SIZES, bytes) != MLB_OK) {
         return false;
     }
     *minSize = smallestMemory;
@@ -203,7 +200,7 @@ void Hostinfo_LogMemUsage() {
 int64_t Hostinfo_SystemUpTime() {
     if (HostType_OSIsMlb()) {
         int64_t microseconds = 0;
-        if (Kernel_Syscall(syscallGetUptime, &microseconds) != MLB_OK) {
+        if (Kernel_Syscall(SYSCALL_GET_UPTIME, &microseconds) != MLB_OK) {
             Log("%s: failure!\n", __func__);
             return 0;
         }

@@ -8,18 +8,16 @@
 
 #include "base/hostType.h"
 #include "base/str.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "system/err.h"
 #include "system/mlbStatus.h"
 
 namespace {
 
-constexpr uint32_t syscallGetApiChecksum = 1024;
-
 bool Check(char* errorText, size_t size) {
     uint32_t checksum = 0;
     errno = 0;
-    const MLB_ReturnStatus status = Kernel_Syscall(syscallGetApiChecksum, &checksum);
+    const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_GET_API_CHECKSUM, &checksum);
     if (status != MLB_OK && errno == EPERM) {
         Str_Snprintf(errorText, size, "Failed to get molbane version: %s (running as non-root?)",
                      Err_Errno2String(EPERM));

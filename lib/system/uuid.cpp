@@ -15,7 +15,7 @@
 #include "base/str.h"
 #include "base/util.h"
 #include "base/verify.h"
-#include "platform/kernel.h"
+#include "platform/kernelCalls.h"
 #include "platform/log.h"
 #include "system/hostinfo.h"
 #include "system/mlbStatus.h"
@@ -25,8 +25,6 @@
 namespace {
 
 constexpr uint8_t locationMark[] = {0x56, 0x4D};
-
-constexpr uint32_t syscallGetFirmwareUUID = 1209;
 
 UUID FromDigest(const void* first, size_t firstLength, const void* second, size_t secondLength) {
     SHA1Context context;
@@ -82,7 +80,7 @@ std::string HostIDText() {
     char error[128];
     if (MlbSyscall_Init(false, error, sizeof error)) {
         UUID firmware = {};
-        const MLB_ReturnStatus status = Kernel_Syscall(syscallGetFirmwareUUID, &firmware);
+        const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_GET_FIRMWARE_UUID, &firmware);
         if (status == MLB_OK) {
             return Owned<char>(UUID_ConvertToText(&firmware)).get();
         }

@@ -6,7 +6,7 @@
 #include "base/owned.h"
 #include "companion/diskId.h"
 #include "companion/physicalMapper.h"
-#include "object/physicalLayoutInt.h"
+#include "platform/kernelCalls.h"
 #include "support/brelStore.h"
 #include "support/diskFixture.h"
 #include "support/garnVolumes.h"
@@ -191,7 +191,7 @@ TEST_F(PhysicalMapperTest, ObjectsTellWhatTheyHold) {
 
 TEST_F(PhysicalMapperTest, TheKernelNamesDevices) {
     constexpr uint64_t piece = 512 << 10;
-    std::vector<PhysicalLayoutRequest> pieces(4);
+    std::vector<KernelPhysicalLayout> pieces(4);
     pieces[0].place = 1;
     memcpy(pieces[0].device, "\2\3\x60\x05\x08", 5);
     pieces[0].logicalUnit = 3;
@@ -206,7 +206,7 @@ TEST_F(PhysicalMapperTest, TheKernelNamesDevices) {
         if (command != IOCTLCMD_GARN_GET_PHYS_LAYOUT_EXT) {
             return volumesIoctl(path, command, argument);
         }
-        auto* request = static_cast<PhysicalLayoutRequest*>(argument);
+        auto* request = static_cast<KernelPhysicalLayout*>(argument);
         const uint64_t offset = request->offset;
         *request = pieces[offset / piece];
         request->physicalOffset = offset + 1000;

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr DiskLibError lockedOut = DISKLIB_FILEIO | FILEIO_LOCK_FAILED << 12;
-
 class BesideTest : public ChainTest {
 protected:
     std::string Get(DiskLibHandle disk, const char* key) {
@@ -51,7 +49,7 @@ TEST_F(BesideTest, AChangeWithoutTheLockKeepsWhatOthersWrote) {
         DiskLibHandle writer = OpenChain(name);
         WriteSector(writer, 1, 'a');
         EXPECT_DISK_OK(DiskLib_DBSet(writer, "writers", "1"));
-        EXPECT_EQ(DiskLib_DBSet(describing, "mine", "1"), lockedOut);
+        EXPECT_EQ(DiskLib_DBSet(describing, "mine", "1"), DISKLIB_LOCKED);
         EXPECT_DISK_OK(DiskLib_Close(writer));
         const uint32_t after = ContentID(name);
         EXPECT_NE(after, before);
@@ -149,7 +147,7 @@ TEST_F(BesideTest, AnOpenChildKeepsItsParent) {
     disk = OpenChain("child");
     EXPECT_EQ(
         DiskLib_Reparent(Path("child").c_str(), (folder / "copy.qld").c_str(), nullptr, false),
-        lockedOut);
+        DISKLIB_LOCKED);
     WriteSector(disk, 1, 'a');
     EXPECT_DISK_OK(DiskLib_Close(disk));
     EXPECT_DISK_OK(DiskLib_ReparentSkipSpaceEstimates(Path("child").c_str(),
@@ -220,7 +218,7 @@ TEST_F(BesideTest, AFullVolumeDoesNotOpenTheWayToADisk) {
     EXPECT_EQ(read(opened[0], &byte, 1), 1);
     for (int i = 0; std::ofstream(folder / std::to_string(i)); i++) {
     }
-    EXPECT_EQ(DiskLib_Unlink(Path("base").c_str(), nullptr), lockedOut);
+    EXPECT_EQ(DiskLib_Unlink(Path("base").c_str(), nullptr), DISKLIB_LOCKED);
     EXPECT_TRUE(std::filesystem::exists(Path("base")));
     // Nobody has it any more: the volume can be given room.
     kill(other, SIGKILL);

@@ -310,7 +310,7 @@ TEST_F(DescriptorTest, TheHypervisorSkipsAWriteThatAnotherHostHasDone) {
         locked = 100;
         descriptor->CID = 0xC;
         descriptor->changed = true;
-        EXPECT_EQ(DescriptorWriteCompareDDB(descriptor.get(), nullptr), 0x4008U);
+        EXPECT_EQ(DescriptorWriteCompareDDB(descriptor.get(), nullptr), DISKLIB_LOCKED);
         EXPECT_EQ(locked, 98);
     }
 }

@@ -134,7 +134,7 @@ TEST_F(DiskLibTest, AChainAnswersForItsParents) {
     EXPECT_EQ(DiskLib_DBEntriesSet(disk, batch, 2), DISKLIB_PARTIALCHAIN);
     EXPECT_EQ(Get(disk, "hrb.batch"), "(none)");
     EXPECT_DISK_OK(DiskLib_Close(disk));
-    disk = OpenChain("base");
+    disk = OpenChain("base", OPEN_LOCK | OPEN_PARENT | OPEN_NOFILTERS);
     EXPECT_EQ(Get(disk, "iofilters"), "base's");
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
@@ -487,7 +487,7 @@ TEST_F(DiskLibTest, SizesAndLimits) {
     EXPECT_GT(both, top);
     DiskLibSizeInfo size = {};
     EXPECT_DISK_OK(DiskLib_GetSize(disk, 0, 2, &size));
-    EXPECT_GT(size.sizes[1], 0U);
+    EXPECT_GT(size.sizes[DISKLIB_SIZE_ALLOCATED], 0U);
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 

@@ -17,10 +17,9 @@
 #include "platform/hostRuntime.h"
 #include "support/chainFixture.h"
 #include "support/keys.h"
+#include "support/outcome.h"
 
 namespace {
-
-constexpr DiskLibError lockedFile = 0x4008;
 
 class HandleTest : public ChainTest {
 protected:
@@ -122,7 +121,7 @@ TEST_F(HandleTest, NamesAndLocksDecideWhetherItOpens) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
     disk = Open(path, OPEN_LOCK | OPEN_RDONLY);
     EXPECT_DISK_OK(TryOpen(path, OPEN_LOCK | OPEN_RDONLY));
-    EXPECT_EQ(TryOpen(path, OPEN_LOCK), lockedFile);
+    EXPECT_EQ(TryOpen(path, OPEN_LOCK), DISKLIB_LOCKED);
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
@@ -325,17 +324,6 @@ TEST_F(HandleTest, KeysAndDescriptorsChangeUnderTheData) {
     }
 }
 
-struct Outcome {
-    std::atomic<int> calls = 0;
-    std::atomic<DiskLibError> error = DISKLIB_ASYNC;
-};
-
-void Done(void* data, DiskLibError error) {
-    auto* outcome = static_cast<Outcome*>(data);
-    outcome->error = error;
-    outcome->calls++;
-}
-
 TEST_F(HandleTest, RequestsEndWithTheDisk) {
     const struct {
         uint64_t start, count;
@@ -364,8 +352,9 @@ TEST_F(HandleTest, RequestsEndWithTheDisk) {
             Outcome outcome;
             EXPECT_EQ(DiskLib_Write(disk, one.start, one.count, data.data(), nullptr, nullptr),
                       one.error);
-            EXPECT_EQ(DiskLib_Read(disk, one.start, one.count, back.data(), Done, &outcome),
-                      DISKLIB_ASYNC);
+            EXPECT_EQ(
+                DiskLib_Read(disk, one.start, one.count, back.data(), Outcome::Store, &outcome),
+                DISKLIB_ASYNC);
             EXPECT_DISK_OK(DiskLib_Wait(disk));
             EXPECT_EQ(outcome.calls, 1);
             EXPECT_EQ(outcome.error, one.error);
@@ -379,7 +368,7 @@ TEST_F(HandleTest, RequestsEndWithTheDisk) {
             }
         }
         EXPECT_EQ(back, data);
-        EXPECT_EQ(DiskLib_Sync(disk, Done, nullptr), DISKLIB_INVAL);
+        EXPECT_EQ(DiskLib_Sync(disk, Outcome::Store, nullptr), DISKLIB_INVAL);
         EXPECT_DISK_OK(DiskLib_Close(disk));
     }
 }
@@ -569,7 +558,8 @@ TEST_F(HandleTest, TheLibraryStartsAndEndsAsOftenAsItIsAsked) {
         for (size_t i = 0; i < outcomes.size(); i++) {
             uint8_t* sector = &model.data[i * 300 * DISKLIB_SECTOR_SIZE];
             memset(sector, round + 1, DISKLIB_SECTOR_SIZE);
-            EXPECT_EQ(DiskLib_Write(disk, i * 300, 1, sector, Done, &outcomes[i]), DISKLIB_ASYNC);
+            EXPECT_EQ(DiskLib_Write(disk, i * 300, 1, sector, Outcome::Store, &outcomes[i]),
+                      DISKLIB_ASYNC);
         }
         DiskLib_Exit();  // with the disk open and requests on their way
         for (const Outcome& outcome : outcomes) {

@@ -11,6 +11,7 @@
 #include "platform/cryptoSector.h"
 #include "support/diskFixture.h"
 #include "support/keys.h"
+#include "support/outcome.h"
 #include "support/testAIOMgr.h"
 
 namespace {
@@ -35,14 +36,9 @@ protected:
         IOVector vector;
         struct iovec entry;
         IOV_MakeSingleIOV(&vector, &entry, 0, extent->params.size, sectorSize, data.data(), true);
-        DiskLibError result = DISKLIB_ASYNC;
-        DiskLinkCompletionRecord record;
-        DiskLinkCompletionRecordInit(
-            &record, data.size(),
-            [](void* outcome, DiskLibError error) { *static_cast<DiskLibError*>(outcome) = error; },
-            &result);
-        extent->interface->DoRWv(extent, nullptr, nullptr, &vector, &record, 0);
-        EXPECT_DISK_OK(result);
+        Accounted all(data.size());
+        extent->interface->DoRWv(extent, {nullptr, &all.record}, &vector);
+        EXPECT_DISK_OK(all.Wait());
         return data;
     }
 

@@ -16,38 +16,28 @@
 #include "support/brelStore.h"
 #include "support/diskFixture.h"
 #include "support/hypervisorHost.h"
+#include "support/outcome.h"
+#include "system/mlbStatus.h"
 
 namespace {
 
 constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
 constexpr uint64_t capacity = 1000;
 
-std::function<int(uint32_t command, GarnDeltaDiskRequest* request)> answer;
+std::function<int(uint32_t command, KernelDeltaDiskRequest* request)> answer;
 int Ioctl(int, uint32_t command, void* argument) {
-    const int error = answer(command, static_cast<GarnDeltaDiskRequest*>(argument));
+    const int error = answer(command, static_cast<KernelDeltaDiskRequest*>(argument));
     errno = error;
     return error == 0 ? 0 : -1;
 }
-constexpr KernelInterface kernel = {.Ioctl = Ioctl};
-
-struct Accounted {
-    explicit Accounted(uint64_t bytes) {
-        DiskLinkCompletionRecordInit(
-            &record, bytes,
-            [](void* data, DiskLibError result) {
-                auto* error = static_cast<std::atomic<DiskLibError>*>(data);
-                *error = result;
-                error->notify_all();
-            },
-            &error);
+uint32_t Syscall(uint32_t number, const uint64_t* arguments, int32_t*) {
+    if (number != SYSCALL_GET_API_CHECKSUM) {
+        return MLB_NOT_FOUND;
     }
-    DiskLibError Wait() {
-        error.wait(DISKLIB_ASYNC);
-        return error;
-    }
-    DiskLinkCompletionRecord record = {};
-    std::atomic<DiskLibError> error = DISKLIB_ASYNC;
-};
+    *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
+    return MLB_OK;
+}
+constexpr KernelInterface kernel = {.Syscall = Syscall, .Ioctl = Ioctl};
 
 // Requests of "Generic" are done by threads.
 struct Runtime {
@@ -91,7 +81,7 @@ TEST_F(GarnSparseTablesTest, TheKernelShrinksSpaceEfficientFiles) {
         DiskLibError expected;
     } cases[] = {{0, DISKLIB_SUCCESS}, {ECANCELED, DISKLIB_CANCELLED}, {ENXIO, DISKLIB_CANCELLED}};
     for (const auto& [error, expected] : cases) {
-        answer = [=](uint32_t command, GarnDeltaDiskRequest*) {
+        answer = [=](uint32_t command, KernelDeltaDiskRequest*) {
             EXPECT_EQ(command, IOCTLCMD_GARN_SHRINK_DISK);
             return error;
         };
@@ -102,16 +92,18 @@ TEST_F(GarnSparseTablesTest, TheKernelShrinksSpaceEfficientFiles) {
     Accounted none(capacity * sectorSize);
     EXPECT_EQ(ExtentShrink(extent, &none.record, nullptr, false, 2, nullptr), DISKLIB_INVAL);
 
-    answer = [](uint32_t, GarnDeltaDiskRequest* request) {
-        EXPECT_EQ(request->operation, GARN_DELTA_SIZE);
-        const uint64_t size = 4711;
-        memcpy(request->data, &size, sizeof size);
+    answer = [](uint32_t command, KernelDeltaDiskRequest* request) {
+        if (command != IOCTLCMD_GARN_DELTADISKS) {  // whose volume it is
+            return ENOTTY;
+        }
+        EXPECT_EQ(request->operation, KERNEL_DELTA_SIZE);
+        request->size = 4711;
         return 0;
     };
     DiskLibSizeInfo size;
     EXPECT_DISK_OK(ExtentGetSize(extent, 1, &size));
-    EXPECT_EQ(size.sizes[3], 4711);
-    answer = [](uint32_t, GarnDeltaDiskRequest*) { return 0; };
+    EXPECT_EQ(size.sizes[DISKLIB_SIZE_IN_USE], 4711);
+    answer = [](uint32_t, KernelDeltaDiskRequest*) { return 0; };
     EXPECT_DISK_OK(ExtentClose(extent));
 }
 
@@ -123,12 +115,12 @@ TEST_F(GarnSparseTablesTest, ARunningShrinkEndsWhenItIsToldTo) {
     for (const bool byClose : {false, true}) {
         GarnExtent* extent = Make(&seSparseExtentInterface, folder / "file");
         std::atomic<bool> told = false;
-        answer = [&](uint32_t command, GarnDeltaDiskRequest* request) {
+        answer = [&](uint32_t command, KernelDeltaDiskRequest* request) {
             if (command == IOCTLCMD_GARN_SHRINK_DISK) {
                 told.wait(false);
                 return ECANCELED;
             }
-            EXPECT_EQ(request->operation, GARN_DELTA_SHRINK_CANCEL);
+            EXPECT_EQ(request->operation, KERNEL_DELTA_SHRINK_CANCEL);
             told = true;
             told.notify_all();
             return 0;

@@ -12,22 +12,11 @@
 #include "support/brelStore.h"
 #include "support/diskFixture.h"
 #include "support/hypervisorHost.h"
+#include "support/outcome.h"
 
 namespace {
 
 constexpr uint64_t sectorSize = DISKLIB_SECTOR_SIZE;
-
-// The outcome of an operation that accounts its bytes to a record.
-struct Accounted {
-    explicit Accounted(uint64_t bytes) {
-        DiskLinkCompletionRecordInit(
-            &record, bytes,
-            [](void* data, DiskLibError result) { *static_cast<DiskLibError*>(data) = result; },
-            &error);
-    }
-    DiskLinkCompletionRecord record = {};
-    DiskLibError error = DISKLIB_ASYNC;  // until all bytes are there
-};
 
 class GarnStorageTest : public DiskTest {
 protected:
@@ -217,16 +206,6 @@ TEST_F(GarnObjectsTest, ASnapshotIsTakenInOneStepOrTwo) {
 }
 
 TEST_F(GarnObjectsTest, APreparationThatTakesTimeCallsBackOnce) {
-    struct Outcome {
-        std::atomic<int> calls = 0;
-        DiskLibError error = DISKLIB_ASYNC;
-        static void Store(void* data, DiskLibError result) {
-            auto* outcome = static_cast<Outcome*>(data);
-            outcome->error = result;
-            outcome->calls++;
-            outcome->calls.notify_all();
-        }
-    };
     for (const bool later : {false, true}) {
         for (const ObjLibError error : {OBJLIB_SUCCESS, OBJLIB_TOO_MANY_SNAPSHOTS}) {
             store.preparesLater = later;
@@ -236,7 +215,7 @@ TEST_F(GarnObjectsTest, APreparationThatTakesTimeCallsBackOnce) {
             ASSERT_EQ(
                 GarnExtentCommonPrepareSnap(extent, &request, 0, nullptr, Outcome::Store, &outcome),
                 DISKLIB_ASYNC);
-            outcome.calls.wait(0);
+            outcome.Wait();
             EXPECT_EQ(outcome.calls, 1);
             EXPECT_EQ(DiskLibOk(outcome.error), error == OBJLIB_SUCCESS);
             EXPECT_EQ(request.backingName != nullptr, error == OBJLIB_SUCCESS);

@@ -58,7 +58,7 @@ protected:
         model.ExpectEqual(disk);
         DiskLibSizeInfo size = {};
         EXPECT_DISK_OK(DiskLib_GetSize(disk, 0, 1, &size));
-        EXPECT_LT(size.sizes[1], data.size() + mebibyte / 2);
+        EXPECT_LT(size.sizes[DISKLIB_SIZE_ALLOCATED], data.size() + mebibyte / 2);
         EXPECT_DISK_OK(DiskLib_Close(disk));
         EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
     }

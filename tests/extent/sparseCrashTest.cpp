@@ -1,13 +1,12 @@
 // Processes that are killed while they write to sparse disks.
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
 
 #include "support/diskFixture.h"
+#include "support/killedProcess.h"
 #include "support/logCapture.h"
 
 namespace {
@@ -85,15 +84,12 @@ TEST_F(SparseCrashTest, WhatWasSyncedSurvives) {
         param.grainSize = 32;
         ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
         for (int round = 1; round <= 8; round++) {
-            const pid_t writer = fork();
-            if (writer == 0) {
-                WriteUntilKilled(path, kind, round * 1000000, progress);
-            }
-            usleep(20000 + random() % 60000);
-            kill(writer, SIGKILL);
-            int status;
-            ASSERT_EQ(waitpid(writer, &status, 0), writer);
-            ASSERT_TRUE(WIFSIGNALED(status)) << "exit " << WEXITSTATUS(status);
+            KillAfter(std::chrono::microseconds(20000 + random() % 60000),
+                      [&](const Action& begin) {
+                          begin();
+                          WriteUntilKilled(path, kind, round * 1000000, progress);
+                      });
+            ASSERT_FALSE(HasFailure());
 
             const LogCapture quiet;
             DiskLibCheckResults* results = nullptr;

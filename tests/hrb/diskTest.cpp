@@ -2,120 +2,16 @@
 // step.
 #include "hrb/disk.h"
 
-#include <csignal>
-#include <filesystem>
+#include <sys/wait.h>
+#include <unistd.h>
 
-#include "catalog/catalog.h"
 #include "companion/diskLibBlockTrack.h"
-#include "hrb/diskUtilInt.h"
-#include "support/diskFixture.h"
+#include "firstClassDisks.h"
+#include "support/brelStore.h"
 #include "support/garnVolumes.h"
-#include "support/lockingKernel.h"
-#include "support/simulatedKernel.h"
+#include "support/ownVolume.h"
 
 namespace {
-
-using namespace HrbLib;
-namespace fs = std::filesystem;
-
-constexpr char volume[] = "/garn/volumes/ds1";
-constexpr uint64_t capacity = 8192;  // in sectors
-
-class FirstClassDiskTest : public DiskTest {
-protected:
-    void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "no rights to mount";
-        }
-        signal(SIGIO, SIG_IGN);
-        fs::create_directories(volume);
-        mKernel = std::make_unique<LockingKernel>();
-        ASSERT_EQ(DatastorePath::Create(volume, mDatastore), ECode::Success);
-        HrbLib_Init();
-        ASSERT_EQ(gCatalog->SubscribeDatastore(mDatastore), ECode::Success);
-        Kernel_SetHost(KernelHost::Linux);  // whose disks need no kernel
-    }
-    void TearDown() override {
-        if (mDatastore != nullptr) {
-            HrbLib_Exit();
-            fs::remove_all(volume);
-        }
-        mKernel.reset();
-        tse::IgnoreError();
-    }
-
-    static std::string Reason() {
-        return tse::gErr != nullptr ? tse::gErr->message.str() : "";
-    }
-    static std::shared_ptr<ObjectName> NameOf(const std::string& text) {
-        std::shared_ptr<ObjectName> name;
-        EXPECT_EQ(ObjectName::Create(text, name), ECode::Success);
-        return name;
-    }
-    std::shared_ptr<DiskInfo> Create(const std::string& name, DiskType type = DiskType::kThin) {
-        DiskCreateParam request;
-        request.datastore = mDatastore;
-        request.name = NameOf(name);
-        request.capacityBytes = capacity * DISKLIB_SECTOR_SIZE + 1;
-        request.diskType = type;
-        request.changeTracking = true;
-        std::shared_ptr<DiskInfo> info;
-        EXPECT_EQ(mDisks.Create(request, info, mPts, nullptr, nullptr), ECode::Success) << Reason();
-        return info;
-    }
-    std::string PathOf(const std::shared_ptr<DiskUuid>& uuid) {
-        std::shared_ptr<DiskInfo> info;
-        EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kPath, info), ECode::Success)
-            << Reason();
-        return info != nullptr && info->path != nullptr ? info->path->Value() : "";
-    }
-    void Check(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
-        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_RDONLY | OPEN_LOCK);
-        ASSERT_NE(disk, nullptr);
-        model.ExpectEqual(disk);
-        EXPECT_DISK_OK(DiskLib_Close(disk));
-    }
-    void Write(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
-        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
-        ASSERT_NE(disk, nullptr);
-        model.WriteRandomly(disk, 20);
-        model.ExpectEqual(disk);
-        EXPECT_DISK_OK(DiskLib_Close(disk));
-    }
-    std::shared_ptr<SnapshotUuid> Snap(const std::shared_ptr<DiskUuid>& uuid,
-                                       const std::string& description) {
-        std::shared_ptr<SnapshotUuid> snapshot;
-        EXPECT_EQ(mDisks.CreateSnapshot(mDatastore, uuid, description, snapshot, mPts),
-                  ECode::Success)
-            << Reason();
-        return snapshot;
-    }
-    std::string Descriptions(const std::shared_ptr<DiskUuid>& uuid) {
-        std::vector<std::shared_ptr<DiskSnapshot>> snapshots;
-        EXPECT_EQ(mDisks.GetSnapshotInfo(mDatastore, uuid, true, snapshots), ECode::Success)
-            << Reason();
-        std::string text;
-        for (const auto& snapshot : snapshots) {
-            text += snapshot->description + ";";
-        }
-        return text;
-    }
-    static size_t NumDescriptors() {
-        size_t count = 0;
-        for (const auto& file : fs::recursive_directory_iterator(volume)) {
-            // Their data files have a longer name.
-            constexpr size_t length = 32;
-            count +=
-                file.path().extension() == ".kelp" && file.path().stem().string().size() == length;
-        }
-        return count;
-    }
-
-    std::unique_ptr<LockingKernel> mKernel;
-    std::shared_ptr<DatastorePath> mDatastore;
-    DiskImpl mDisks;
-    uint64_t mPts = 0;
-};
 
 TEST_F(FirstClassDiskTest, LivesAWholeLife) {
     std::shared_ptr<DiskInfo> info = Create("first");
@@ -150,7 +46,7 @@ TEST_F(FirstClassDiskTest, LivesAWholeLife) {
 
     // A copy of a snapshot is a disk of its own.
     std::shared_ptr<DiskUuid> copy;
-    ASSERT_EQ(mDisks.CreateDiskFromSnapshot(mDatastore, uuid, first, NameOf("copy"), "", "thin",
+    ASSERT_EQ(mDisks.CreateDiskFromSnapshot(mDatastore, uuid, first, NameOf("copy"), "", "thin", {},
                                             nullptr, copy, mPts, nullptr, nullptr),
               ECode::Success)
         << Reason();
@@ -235,6 +131,20 @@ TEST_F(FirstClassDiskTest, WhatFailsLeavesNothingBehind) {
     EXPECT_EQ(mDisks.Delete(mDatastore, info->uuid, mPts), ECode::Success) << Reason();
     EXPECT_EQ(NumDescriptors(), 0);
 
+    // A newer snapshot in use keeps it from being reverted.
+    const auto other = Create("other")->uuid;
+    Write(other, model = DiskModel(capacity, 3));
+    const auto older = Snap(other, "older");
+    const std::string newer = PathOf(other);
+    Snap(other, "newer");
+    const DiskLibHandle backup = Open(newer, OPEN_LOCK | OPEN_RDONLY);
+    EXPECT_EQ(mDisks.RevertToSnapshot(mDatastore, other, older), ECode::Disk);
+    EXPECT_DISK_OK(DiskLib_Close(backup));
+    EXPECT_EQ(Descriptions(other), "newer;older;");
+    Check(other, model);
+    EXPECT_EQ(mDisks.RevertToSnapshot(mDatastore, other, older), ECode::Success) << Reason();
+    EXPECT_EQ(mDisks.Delete(mDatastore, other, mPts), ECode::Success) << Reason();
+
     DiskCreateParam request;
     request.datastore = mDatastore;
     request.capacityBytes = 1 << 20;
@@ -244,6 +154,29 @@ TEST_F(FirstClassDiskTest, WhatFailsLeavesNothingBehind) {
     request.capacityBytes--;
     EXPECT_EQ(mDisks.Create(request, nameless, mPts, nullptr, nullptr), ECode::InvalidArgument);
     EXPECT_EQ(NumDescriptors(), 0);
+}
+
+TEST_F(FirstClassDiskTest, HostsMayEndWithoutAWord) {
+    const auto uuid = Create("disk")->uuid;
+    Snap(uuid, "one");  // the running point is sparse now
+    const std::string path = PathOf(uuid);
+    DiskModel model(capacity, 1);
+    EXPECT_TRUE(CppJptLib_Init());
+    const pid_t host = fork();
+    if (host == 0) {
+        // It would delete the temporary folders of this process.
+        const OwnVolume others(fs::temp_directory_path(), "1m");
+        DiskLibHandle disk = nullptr;
+        DiskLib_Open(path.c_str(), OPEN_PARENT | OPEN_LOCK, nullptr, &disk);
+        model.WriteRandomly(disk, 5);
+        DiskLib_Exit();  // what the fixture has started
+        exit(disk != nullptr ? 0 : 1);
+    }
+    int status = -1;
+    EXPECT_EQ(waitpid(host, &status, 0), host);
+    EXPECT_EQ(status, 0);
+    const DiskLibHandle disk = Open(path, OPEN_PARENT | OPEN_LOCK);  // without a repair
+    EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
 TEST_F(FirstClassDiskTest, KeepsNotesOfItsHost) {
@@ -388,6 +321,93 @@ TEST_F(HypervisorDiskTest, SnapshotsComeAndGo) {
         Use(top, model, 3);
     }
     EXPECT_EQ(top->Value(), mDisk->Value());
+}
+
+// Where the storage takes the snapshots.
+class ObjectDiskTest : public HypervisorDiskTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "no rights to mount";
+        }
+        mKernel = std::make_unique<SimulatedKernel>();
+        mVolumes = std::make_unique<GarnVolumes>(mKernel.get());
+        mStore = std::make_unique<BrelStore>();
+        const std::string folder =
+            mKernel->AddVolume("brel:0123456789abcdef-0123456789abcdef", "brel") +
+            "/00112233-4455-6677-8899-aabbccddeeff";
+        fs::create_directory(folder);
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, folder + "/disk.kelp", capacity);
+        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        ASSERT_EQ(DiskPath::Create(folder + "/disk.kelp", mDisk), ECode::Success);
+    }
+    void TearDown() override {
+        mStore.reset();
+    }
+    std::shared_ptr<SnapshotUuid> Snap() {
+        std::shared_ptr<SnapshotUuid> snapshot;
+        std::shared_ptr<DiskPath> child;
+        EXPECT_EQ(SnapshotUuid::GenerateRandom(snapshot), ECode::Success);
+        EXPECT_EQ(mProvider->CreateSnapshot(
+                      mDisk, snapshot, {{DiskSnapshot::HRB_SNAPID, snapshot->AsString()}}, child),
+                  ECode::Success)
+            << Reason();
+        mDisk = child != nullptr ? child : mDisk;
+        bool isNative = false;
+        EXPECT_EQ(Util::IsNativeChild(mDisk, isNative), ECode::Success);
+        EXPECT_TRUE(isNative);
+        return snapshot;
+    }
+
+    const std::shared_ptr<IDiskSnapshotProvider> mProvider =
+        DiskSnapshotProviderFactory::GetProvider();
+    std::unique_ptr<BrelStore> mStore;
+};
+
+TEST_F(ObjectDiskTest, SnapshotsComeAndGo) {
+    std::shared_ptr<DiskUuid> uuid;
+    std::shared_ptr<ObjectName> name;
+    ASSERT_EQ(DiskUuid::GenerateRandom(uuid), ECode::Success);
+    ASSERT_EQ(ObjectName::Create("disk", name), ECode::Success);
+    ASSERT_EQ(Util::LabelWholeDisk(mDisk, uuid, name, 1, 0), ECode::Success) << Reason();
+    DiskModel model(capacity, 5);
+    Use(mDisk, model, 5);
+    const auto first = Snap();
+    Use(mDisk, model, 5);
+    DiskModel atSecond = model;
+    const auto second = Snap();
+    Use(mDisk, model, 5);
+    const auto third = Snap();
+    Use(mDisk, model, 5);
+
+    mStore->interfere = [](const std::string& operation) {
+        return operation == "RevertSnapshot" ? OBJLIB_NO_PERMISSION : OBJLIB_SUCCESS;
+    };
+    EXPECT_EQ(mProvider->RevertToSnapshot(mDisk, second->AsString()), ECode::Disk);
+    mStore->interfere = nullptr;
+    Use(mDisk, model, 0);
+    std::vector<std::shared_ptr<DiskSnapshot>> snapshots;
+    EXPECT_EQ(mProvider->GetSnapshotInfo(mDisk, snapshots), ECode::Success) << Reason();
+    EXPECT_EQ(snapshots.size(), 3);
+
+    ASSERT_EQ(mProvider->RevertToSnapshot(mDisk, second->AsString()), ECode::Success) << Reason();
+    Use(mDisk, atSecond, 5);
+    for (const auto& snapshot : {first, second}) {
+        ASSERT_EQ(mProvider->DeleteSnapshot(mDisk, snapshot->AsString(), nullptr), ECode::Success)
+            << Reason();
+        Use(mDisk, atSecond, 5);
+    }
+    EXPECT_EQ(mProvider->DeleteSnapshot(mDisk, third->AsString(), nullptr), ECode::NotFound);
+    std::shared_ptr<DiskInfo> info;
+    EXPECT_EQ(Util::GetDiskInfo(mDisk, DiskInfo::kUuid | DiskInfo::kName, info), ECode::Success)
+        << Reason();
+    EXPECT_EQ(info->uuid->AsString(), uuid->AsString());
+    size_t numDescriptors = 0;
+    for (const auto& file : fs::directory_iterator(fs::path(mDisk->Value()).parent_path())) {
+        numDescriptors += file.path().extension() == ".kelp";
+    }
+    EXPECT_EQ(numDescriptors, 1);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "kso/ksoInt.h"
 #include "kso/ksoKernelInt.h"
+#include "platform/kernelCalls.h"
 #include "support/syscallHost.h"
 
 namespace {
@@ -197,7 +198,7 @@ TEST(KSO, FindsNodesOfKernelsThatNumberThemOtherwise) {
     uint64_t nodeAsked = 0;
     const SyscallHost host([&](uint32_t number, const uint64_t* a) -> MLB_ReturnStatus {
         switch (number) {
-            case 1024:
+            case SYSCALL_GET_API_CHECKSUM:
                 *ArgumentAt<uint32_t>(a[0]) = kernelApiChecksum;
                 return MLB_OK;
             case KSO_SYSCALL_CHECK_DEFINITIONS:

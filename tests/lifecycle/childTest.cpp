@@ -80,7 +80,7 @@ TEST_F(ChildTest, RefusedChildrenLeaveNothing) {
          DISKLIB_NOTSUPPORTED},
         {"the storage's own snapshot",
          [](DiskLibCreateParam* param) { param->flags = CREATE_NATIVE_SNAPSHOT; },
-         DISKLIB_NOTSUPPORTED},
+         DISKLIB_UNSUPPORTEDFEATURE},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);

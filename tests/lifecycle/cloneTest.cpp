@@ -132,12 +132,11 @@ TEST_F(CloneTest, ASourceThatKeepsTheParentsIsRefusedAtOnce) {
         EXPECT_FALSE(log.has("Lock timed out"));
         return error;
     };
-    constexpr DiskLibError locked = DISKLIB_FILEIO | FILEIO_LOCK_FAILED << 12;
-    EXPECT_EQ(clone(top), locked);
+    EXPECT_EQ(clone(top), DISKLIB_LOCKED);
     EXPECT_DISK_OK(DiskLib_Close(source));
     source = Open(top, OPEN_LOCK | OPEN_PARENT | OPEN_MULTIWRITER);
-    EXPECT_EQ(clone(""), locked);
-    EXPECT_EQ(clone(folder / "base.qld"), locked);
+    EXPECT_EQ(clone(""), DISKLIB_LOCKED);
+    EXPECT_EQ(clone(folder / "base.qld"), DISKLIB_LOCKED);
     EXPECT_DISK_OK(DiskLib_Close(source));
     source = Open(folder / "base.qld", OPEN_LOCK | OPEN_PARENT | OPEN_MULTIWRITER);
     EXPECT_EQ(clone(""), DISKLIB_INVAL);

@@ -1,13 +1,11 @@
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <thread>
 
 #include "support/chainFixture.h"
+#include "support/killedProcess.h"
+#include "support/outcome.h"
 #include "support/storageLog.h"
 #include "support/testAIOMgr.h"
 
@@ -116,25 +114,20 @@ TEST_F(CombineTest, AStoppedCombineGoesOn) {
     struct Steps {
         DiskLibHandle disk;
         int left;
-        std::atomic<int> result;
-    } steps = {nullptr, 2, -1};
+        Outcome outcome;
+    } steps = {nullptr, 2, {}};
     const auto chunkDone = [](void* data, DiskLibError) {
         auto* s = static_cast<Steps*>(data);
         s->left--;
         EXPECT_EQ(s->left > 0 ? DiskLib_CombineNextChunk(s->disk) : DiskLib_CombineCancel(s->disk),
                   s->left > 0 ? DISKLIB_ASYNC : DISKLIB_SUCCESS);
     };
-    const auto done = [](void* data, DiskLibError error) {
-        auto* s = static_cast<Steps*>(data);
-        s->result = static_cast<int>(error);
-        s->result.notify_all();
-    };
     steps.disk = disk = OpenChain("top", forCombine);
     ASSERT_NE(disk, nullptr);
-    ASSERT_EQ(DiskLib_Combine(disk, 0, 3, nullptr, nullptr, done, &steps, chunkDone, &steps),
+    ASSERT_EQ(DiskLib_Combine(disk, 0, 3, nullptr, nullptr, Outcome::Store, &steps.outcome,
+                              chunkDone, &steps),
               DISKLIB_ASYNC);
-    steps.result.wait(-1);
-    EXPECT_EQ(steps.result, static_cast<int>(DISKLIB_CANCELLED));
+    EXPECT_EQ(steps.outcome.Wait(), DISKLIB_CANCELLED);
     EXPECT_EQ(DiskLib_CombineNextChunk(disk), DISKLIB_INVAL);
     char* sector = nullptr;
     EXPECT_DISK_OK(DiskLib_DBGet(disk, "resumeConsolidateSector", &sector));
@@ -174,15 +167,14 @@ TEST_F(CombineTest, ChunksDoneInStepsAreTheWholeDisk) {
     struct Steps {
         DiskLibHandle disk;
         int chunks;
-        std::atomic<int> result;
-    } steps = {OpenChain("top", forCombine), 1, -1};
+        Outcome outcome;
+    } steps = {OpenChain("top", forCombine), 1, {}};
     ASSERT_EQ(DiskLib_Combine(
                   steps.disk, 0, 2, nullptr, nullptr,
                   [](void* data, DiskLibError error) {
                       auto* s = static_cast<Steps*>(data);
                       EXPECT_DISK_OK(DiskLib_Close(s->disk));  // allowed from here
-                      s->result = static_cast<int>(error);
-                      s->result.notify_all();
+                      Outcome::Store(&s->outcome, error);
                   },
                   &steps,
                   [](void* data, DiskLibError) {
@@ -192,8 +184,7 @@ TEST_F(CombineTest, ChunksDoneInStepsAreTheWholeDisk) {
                   },
                   &steps),
               DISKLIB_ASYNC);
-    steps.result.wait(-1);
-    EXPECT_EQ(steps.result, static_cast<int>(DISKLIB_SUCCESS));
+    EXPECT_DISK_OK(steps.outcome.Wait());
     EXPECT_EQ(steps.chunks, (capacity + 1279) / 1280);
     ExpectContents("base", &model);
 }
@@ -235,16 +226,10 @@ TEST_F(CombineTest, WritesMeanwhileAreNotLost) {
             DiskModel* model;
             bool stops;
             int chunks;
-            std::atomic<int> result;
-        } steps = {OpenChain(top, forCombine), &model, stops, 0, -1};
+            Outcome outcome;
+        } steps = {OpenChain(top, forCombine), &model, stops, 0, {}};
         ASSERT_EQ(DiskLib_Combine(
-                      steps.disk, 0, 2, nullptr, nullptr,
-                      [](void* data, DiskLibError error) {
-                          auto* s = static_cast<Steps*>(data);
-                          s->result = static_cast<int>(error);
-                          s->result.notify_all();
-                      },
-                      &steps,
+                      steps.disk, 0, 2, nullptr, nullptr, Outcome::Store, &steps.outcome,
                       [](void* data, DiskLibError) {
                           auto* s = static_cast<Steps*>(data);
                           if (++s->chunks == 3) {  // to what was copied already
@@ -260,8 +245,7 @@ TEST_F(CombineTest, WritesMeanwhileAreNotLost) {
                       },
                       &steps),
                   DISKLIB_ASYNC);
-        steps.result.wait(-1);
-        EXPECT_EQ(steps.result, static_cast<int>(stops ? DISKLIB_CANCELLED : DISKLIB_CID_MISMATCH));
+        EXPECT_EQ(steps.outcome.Wait(), stops ? DISKLIB_CANCELLED : DISKLIB_CID_MISMATCH);
         EXPECT_DISK_OK(DiskLib_Close(steps.disk));
         ExpectContents(top, &model);
         Combine(top, 0, 2);
@@ -317,23 +301,11 @@ TEST_F(CombineTest, AKilledCombineLosesNothing) {
     BuildChain({"base", "middle", "top"}, DISKLIB_CREATE_MONOLITHIC_SPARSE, &model);
     std::mt19937 random(11);
     for (int i = 0; i < 25; i++) {
-        int started[2];
-        ASSERT_EQ(pipe(started), 0);
-        const pid_t child = fork();
-        if (child == 0) {
+        KillAfter(std::chrono::microseconds(random() % 30000), [&](const Action& begin) {
             DiskLibHandle disk = OpenChain("top", forCombine);
-            if (write(started[1], "", 1) == 1) {
-                DiskLib_SyncCombine(disk, 0, 3, nullptr, nullptr);
-            }
-            _exit(0);
-        }
-        char byte = 0;
-        EXPECT_EQ(read(started[0], &byte, 1), 1);
-        close(started[0]);
-        close(started[1]);
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
-        kill(child, SIGKILL);
-        ASSERT_EQ(waitpid(child, nullptr, 0), child);
+            begin();
+            DiskLib_SyncCombine(disk, 0, 3, nullptr, nullptr);
+        });
         ExpectContents("top", &model, OPEN_CHECK_REPAIR);
         ASSERT_FALSE(HasFailure()) << "after attempt " << i;
     }

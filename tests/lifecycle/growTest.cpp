@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "support/diskFixture.h"
+#include "support/killedProcess.h"
 
 namespace {
 
@@ -228,27 +229,15 @@ TEST_F(GrowTest, AKilledGrowLosesNothing) {
             DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, capacity);
             Create(&param, false, &model);
         }
-        int started[2];
-        ASSERT_EQ(pipe(started), 0);
-        const pid_t child = fork();
-        if (child == 0) {
+        const std::chrono::microseconds time(random() % (i % 2 == 0 ? 150000 : 5000));
+        KillAfter(time, [&](const Action& begin) {
             DiskLibHandle disk = Open(path);
             DiskLibHandle next = nullptr;
             bool closed = false;
-            if (write(started[1], "", 1) == 1) {
-                DiskLib_GrowWithHandle(disk, nullptr, 2 * capacity, false, nullptr, nullptr, &next,
-                                       &closed);
-            }
-            pause();
-        }
-        char byte = 0;
-        EXPECT_EQ(read(started[0], &byte, 1), 1);
-        close(started[0]);
-        close(started[1]);
-        std::this_thread::sleep_for(
-            std::chrono::microseconds(random() % (i % 2 == 0 ? 150000 : 5000)));
-        kill(child, SIGKILL);
-        ASSERT_EQ(waitpid(child, nullptr, 0), child);
+            begin();
+            DiskLib_GrowWithHandle(disk, nullptr, 2 * capacity, false, nullptr, nullptr, &next,
+                                   &closed);
+        });
 
         DiskLibHandle disk = Open(path, OPEN_LOCK | OPEN_CHECK_REPAIR);
         ASSERT_NE(disk, nullptr);

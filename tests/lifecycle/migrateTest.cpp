@@ -10,6 +10,7 @@
 
 #include "base/owned.h"
 #include "support/diskFixture.h"
+#include "support/killedProcess.h"
 
 namespace {
 
@@ -195,23 +196,11 @@ TEST_F(MigrateTest, AConversionCanBeKilledAnywhere) {
         DiskLibCreateParam param = {};
         param.createType = targets[i % std::size(targets)];
         DiskLibConvertContext* context = nullptr;
-        int started[2];
-        ASSERT_EQ(pipe(started), 0);
-        const pid_t child = fork();
-        if (child == 0) {
+        KillAfter(std::chrono::microseconds(random() % 30000), [&](const Action& begin) {
             DiskLib_ConvertStart(path.c_str(), nullptr, &param, nullptr, nullptr, &context);
-            if (write(started[1], "", 1) == 1) {
-                DiskLib_ConvertCommit(context);
-            }
-            pause();
-        }
-        char byte = 0;
-        EXPECT_EQ(read(started[0], &byte, 1), 1);
-        close(started[0]);
-        close(started[1]);
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
-        kill(child, SIGKILL);
-        ASSERT_EQ(waitpid(child, nullptr, 0), child);
+            begin();
+            DiskLib_ConvertCommit(context);
+        });
         for (const std::string& name : Files()) {
             if (name.ends_with(".lck")) {  // a half-made lock is waited for
                 std::filesystem::remove_all(folder / name);

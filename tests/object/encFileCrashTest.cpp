@@ -1,9 +1,7 @@
 // What is left of an encrypted file when its process is killed, or the power fails, while it is
 // written to.
 #include <gtest/gtest.h>
-#include <signal.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +13,7 @@
 
 #include "object/encFile.h"
 #include "support/keys.h"
+#include "support/killedProcess.h"
 #include "support/logCapture.h"
 #include "support/storageLog.h"
 #include "support/tempDir.h"
@@ -193,8 +192,8 @@ TEST_P(EncFileCrashTest, AKilledProcessTakesNothingThatWasSynced) {
         const std::string path = folder / "file" + std::to_string(run);
         Create(path);
         auto* progress = new (shared) Progress();
-        const pid_t writer = fork();
-        if (writer == 0) {
+        KillAfter(std::chrono::microseconds(10000 + seed % 60000), [&](const Action& begin) {
+            begin();
             const LogCapture quiet;
             Changes changes(seed);
             EncFile* file = Open(path);
@@ -204,12 +203,8 @@ TEST_P(EncFileCrashTest, AKilledProcessTakesNothingThatWasSynced) {
                     progress->synced = changes.Count();
                 }
             }
-        }
-        usleep(10000 + seed % 60000);
-        kill(writer, SIGKILL);
-        int status;
-        ASSERT_EQ(waitpid(writer, &status, 0), writer);
-        ASSERT_TRUE(WIFSIGNALED(status));
+        });
+        ASSERT_FALSE(HasFailure());
         Changes changes(seed);
         while (changes.Count() < progress->begun) {
             changes.Perform(nullptr);

@@ -10,6 +10,7 @@
 #include "base/owned.h"
 #include "io/fileIO.h"
 #include "object/objLibVec.h"
+#include "platform/kernelCalls.h"
 #include "support/simulatedKernel.h"
 #include "thread/poll.h"
 #include "thread/vThread.h"
@@ -111,11 +112,11 @@ TEST_F(ObjDescTest, AnObjectLivesAndGoesWithItsDescriptor) {
 }
 
 TEST_F(ObjDescTest, AFailedStepLeavesNothingBehind) {
-    for (const uint32_t call : {16503u, 16504u}) {
+    for (const uint32_t call : {SYSCALL_PMEM_CREATE, SYSCALL_PMEM_FINALIZE}) {
         kernel->interfere = [&](uint32_t number) { return number == call ? 0xBAD0001u : 0; };
         EXPECT_NE(Create(), OBJLIB_SUCCESS);
         kernel->interfere = nullptr;
-        EXPECT_EQ(Files(), call == 16504 ? 1u : 0u);  // the store's own lock file
+        EXPECT_EQ(Files(), call == SYSCALL_PMEM_FINALIZE ? 1u : 0u);  // the store's own lock file
         EXPECT_TRUE(kernel->objects.empty());
         for (const auto& entry : std::filesystem::directory_iterator(volume)) {
             std::filesystem::remove(entry.path());
@@ -129,7 +130,9 @@ TEST_F(ObjDescTest, AFailedStepLeavesNothingBehind) {
 
     // An object that can't be deleted keeps its descriptor, one that is gone doesn't.
     ASSERT_EQ(Create(), OBJLIB_SUCCESS);
-    kernel->interfere = [](uint32_t number) { return number == 16507 ? 0xBAD0001u : 0; };
+    kernel->interfere = [](uint32_t number) {
+        return number == SYSCALL_PMEM_REMOVE ? 0xBAD0001u : 0;
+    };
     EXPECT_NE(ObjDescLib_Unlink(path.c_str(), false, nullptr), OBJLIB_SUCCESS);
     EXPECT_EQ(Uri(), "pmem://object-1");
     kernel->interfere = nullptr;

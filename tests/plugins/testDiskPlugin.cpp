@@ -181,6 +181,8 @@ void ExecPrimitive(uint32_t, NasPluginRequest* request) {
     } else if (request->primitive == NAS_PRIMITIVE_EXT_STATS) {
         *request->result = {
             .error = QUV_OK, .logicalBytes = 10, .allocatedBytes = 20, .uniqueBytes = 30};
+    } else if (strstr(request->path, "huge") != nullptr) {
+        request->result->error = 8;  // no space
     }
 }
 

@@ -15,12 +15,14 @@
 
 #include "base/bitVector.h"
 #include "base/util.h"
+#include "platform/kernel.h"
 
 namespace fs = std::filesystem;
 
 namespace {
 
 constexpr char prefix[] = "brel://";
+constexpr char archivePrefix[] = "rero://";  // as long
 
 BrelStore* store;
 std::atomic<int> lastNumber;
@@ -53,8 +55,8 @@ ObjLibError Ask(const char* operation) {
     return store->interfere ? store->interfere(operation) : OBJLIB_SUCCESS;
 }
 
-char* NewID() {
-    return UtilSafeStrdup0((prefix + std::to_string(++lastNumber)).c_str());
+char* NewID(const char* kind = prefix) {
+    return UtilSafeStrdup0((kind + std::to_string(++lastNumber)).c_str());
 }
 
 // Reports the end of a copy, as storage reports each of its steps.
@@ -68,12 +70,28 @@ ObjLibError Copy(const std::string& from, const std::string& to, ObjProgress* pr
 }
 
 extern const ObjLibBE backEnd;
+extern const ObjLibBE archives;
+
+std::map<std::string, int> handles;  // open ones, by their objects
+std::set<std::string> obsolete;      // objects that go with their last handle
 
 ObjLibError Create(ObjCreateParams* params) {
     const ObjLibError error = Ask("Create");
-    if (error == OBJLIB_SUCCESS) {
+    const bool isArchive = params->extParams->objType == OBJ_TYPE_RERO;
+    if (error == OBJLIB_SUCCESS && isArchive) {
+        free(params->objectID);
+        params->objectID = NewID(archivePrefix);
+        return Copy(store->FileOf(params->extParams->backEndText), store->FileOf(params->objectID),
+                    nullptr);
+    }
+    if (error == OBJLIB_SUCCESS && params->extParams->backEndText != nullptr) {
+        free(params->objectID);
+        params->objectID = UtilSafeStrdup0(params->extParams->backEndText);
+    } else if (error == OBJLIB_SUCCESS) {
         free(params->objectID);
         params->objectID = NewID();
+    }
+    if (error == OBJLIB_SUCCESS) {
         WriteFile(store->FileOf(params->objectID), "");
         fs::resize_file(store->FileOf(params->objectID), params->size);
     }
@@ -90,17 +108,22 @@ ObjLibError Open(const ObjOpenParams* params, size_t recordSize, ObjLibObject** 
         return Errno();
     }
     auto* object = static_cast<Object*>(UtilSafeCalloc0(1, sizeof(Object) + recordSize));
-    object->backEnd = &backEnd;
+    object->backEnd =
+        std::string(params->objectID).starts_with(archivePrefix) ? &archives : &backEnd;
     object->record = reinterpret_cast<ObjLibHandleRecord*>(object + 1);
     *reinterpret_cast<ObjLibObject**>(object + 1) = object;
     object->descriptor = descriptor;
     object->id = new std::string(params->objectID);
+    handles[*object->id]++;
     *result = object;
     return OBJLIB_SUCCESS;
 }
 
 ObjLibError Close(ObjLibObject* object) {
     close(Of(object)->descriptor);
+    if (--handles[*Of(object)->id] == 0 && obsolete.erase(*Of(object)->id) != 0) {
+        unlink(FileOf(object).c_str());
+    }
     delete Of(object)->id;
     free(object);
     return OBJLIB_SUCCESS;
@@ -158,12 +181,21 @@ ObjLibError PrepareSnapshot(ObjLibObject* object, ObjSnapshotParams* params, Obj
 }
 
 ObjLibError Snapshot(ObjLibObject* object, ObjSnapshotParams* params, ObjExtParams* copy) {
+    constexpr uint32_t replaces = 0x100;
     store->lastFlags = params->flags;
     store->lastPriority = params->priority;
     store->lastAllocType = copy->allocType;
+    store->lastKeys.clear();
+    for (const DDBEntry* entry = copy->keys != nullptr ? copy->keys->entries : nullptr;
+         entry != nullptr; entry = entry->next) {
+        store->lastKeys += std::string(entry->key) + "=" + entry->value + " ";
+    }
     const ObjLibError error = Ask("Snapshot");
     if (error != OBJLIB_SUCCESS) {
         return error;
+    }
+    if ((params->flags & replaces) != 0) {
+        obsolete.insert(*Of(object)->id);
     }
     if (params->objectID == nullptr) {
         params->objectID = NewID();
@@ -257,7 +289,98 @@ ObjLibError CopyDiffs(ObjLibObject* destination, ObjLibObject* source, ObjLibObj
     return Ask("CopyDiffs");
 }
 
-const char* const capabilities[] = {"nativePossible", "nativeRpUriConst", "snapshotPrepare",
+// --- What is known of objects
+
+void CopyKeys(const std::map<std::string, std::string>& keys, DDB* ddb) {
+    for (const auto& [key, value] : keys) {
+        DDBSet(ddb, key.c_str(), "%s", value.c_str());
+    }
+}
+
+std::map<std::string, std::string> KeysOf(const DDB* ddb) {
+    std::map<std::string, std::string> keys;
+    for (const DDBEntry* entry = ddb != nullptr ? ddb->entries : nullptr; entry != nullptr;
+         entry = entry->next) {
+        keys[entry->key] = entry->value;
+    }
+    return keys;
+}
+
+ObjLibError GetExtParams(const char* id, uint64_t, ObjExtParams* params) {
+    params->objClass = OBJ_CLASS_VDISK;
+    params->allocType = OBJ_ALLOC_THIN;
+    CopyKeys(store->keys[id], params->keys);
+    return Ask("GetExtParams");
+}
+
+ObjLibError SetExtParams(const char* id, uint32_t mask, ObjExtParams* values, void*,
+                         ObjPolicyCompletion*, MsgList**) {
+    const ObjLibError error = Ask("SetExtParams");
+    if (error == OBJLIB_SUCCESS && (mask & 1) != 0) {
+        store->policies[id] = values->policy != nullptr ? values->policy : "";
+    }
+    if (error == OBJLIB_SUCCESS) {
+        for (const auto& [key, value] : KeysOf(values->keys)) {
+            store->keys[id][key] = value;
+        }
+    }
+    return error;
+}
+
+ObjLibError GetPolicy(const char* id, char** policy) {
+    const ObjLibError error = Ask("GetPolicy");
+    if (error == OBJLIB_SUCCESS) {
+        *policy = UtilSafeStrdup0(store->policies[id].c_str());
+    }
+    return error;
+}
+
+ObjLibError SetObjectId(ObjSetIdentityParams* params) {
+    const ObjLibError error = Ask("SetObjectId");
+    if (error == OBJLIB_SUCCESS) {
+        fs::rename(store->FileOf(params->currentID), store->FileOf(params->newID));
+    }
+    return error;
+}
+
+ObjLibError DemoteWritableSnapshot(const char* id) {
+    store->demoted.emplace_back(id);
+    return Ask("DemoteWritableSnapshot");
+}
+
+// Commits an archive into a new object.
+ObjLibError Commit(ObjLibObject* object, const ObjIoctlRequest* request) {
+    constexpr size_t payloadAt = 12;
+    constexpr size_t progressAt = 4097;
+    constexpr size_t baseAt = 4105;
+    const ObjLibError error = Ask("Ioctl");
+    if (error != OBJLIB_SUCCESS) {
+        return error;
+    }
+    char* payload = nullptr;
+    ObjProgress* progress = nullptr;
+    memcpy(&payload, static_cast<char*>(request->data) + payloadAt, sizeof payload);
+    memcpy(&progress, payload + progressAt, sizeof progress);
+    char* id = NewID();
+    strcpy(payload + baseAt, id);
+    free(id);
+    return Copy(*payload != '\0' ? store->FileOf(payload) : FileOf(object),
+                store->FileOf(payload + baseAt), progress);
+}
+
+ObjLibError Ioctl(ObjLibObject* object, const ObjIoctlRequest* request) {
+    constexpr uint32_t commit = 3087;
+    if (request->command == commit) {
+        return Commit(object, request);
+    }
+    if (request->command != IOCTLCMD_GARN_GET_FILE_HANDLE) {
+        return OBJLIB_UNSUPPORTED;
+    }
+    *static_cast<uint64_t*>(request->data) = std::stoul(Of(object)->id->substr(strlen(prefix)));
+    return OBJLIB_SUCCESS;
+}
+
+const char* const capabilities[] = {"nativePossible", "nativeRpUriConst", "uniqueIdFromPath",
                                     nullptr};
 
 constexpr ObjLibBEInterface interface = {
@@ -265,8 +388,13 @@ constexpr ObjLibBEInterface interface = {
     .Open = Open,
     .Close = Close,
     .GetOpenFlags = [](ObjLibObject*) { return 3U; },
+    .GetUniqueID = [](const char* id, char** uniqueID) -> ObjLibError {
+        *uniqueID = UtilSafeStrdup0(id + strlen(prefix));
+        return OBJLIB_SUCCESS;
+    },
     .Unlink = Unlink,
     .Queue = Queue,
+    .Ioctl = Ioctl,
     .Truncate = Truncate,
     .GetAllocSize = [](ObjLibObject* object, uint32_t,
                        ObjAllocSizeInfo* info) { return SizeOf(FileOf(object), info); },
@@ -274,6 +402,12 @@ constexpr ObjLibBEInterface interface = {
                              ObjAllocSizeInfo* info) { return SizeOf(store->FileOf(id), info); },
     .Sync = [](ObjLibObject*) { return OBJLIB_SUCCESS; },
     .Exists = [](const char* id) { return fs::exists(store->FileOf(id)); },
+    .GetExtParams = GetExtParams,
+    .CopyExtParams = [](const ObjExtParams* source, ObjExtParams* copy) -> ObjLibError {
+        CopyKeys(KeysOf(source->keys), copy->keys);
+        return OBJLIB_SUCCESS;
+    },
+    .SetExtParams = SetExtParams,
     .PrepareSnapshot = PrepareSnapshot,
     .Snapshot = Snapshot,
     .RevertSnapshot = RevertSnapshot,
@@ -281,14 +415,28 @@ constexpr ObjLibBEInterface interface = {
     .DiffAllocatedChunksBV = DiffAllocatedChunksBV,
     .CopyDiffs = CopyDiffs,
     .Clone = Clone,
+    .GenerateURI = [](const char*, const char* uuid, char** uri) -> ObjLibError {
+        *uri = UtilSafeStrdup0((prefix + std::string(uuid)).c_str());
+        return OBJLIB_SUCCESS;
+    },
+    .SetObjectId = SetObjectId,
+    .GetPolicy = GetPolicy,
+    .IsCapabilitySupportedByObjID = [](const char*, const ObjExtParams*, const char* capability,
+                                       bool* capable) -> ObjLibError {
+        *capable = strcmp(capability, "snapshotPrepare") == 0 && store->prepares;
+        return OBJLIB_SUCCESS;
+    },
+    .DemoteWritableSnapshot = DemoteWritableSnapshot,
 };
 const ObjLibBE backEnd = {"brel", &interface, capabilities, nullptr, nullptr};
+const ObjLibBE archives = {"rero", &interface, nullptr, nullptr, nullptr};
 
 }  // namespace
 
 BrelStore::BrelStore() {
     store = this;
     ObjLib_RegisterDynamicBE(&backEnd, nullptr);
+    ObjLib_RegisterDynamicBE(&archives, nullptr);
 }
 
 BrelStore::~BrelStore() {
@@ -299,6 +447,14 @@ std::string BrelStore::Add(const std::string& contents) {
     const std::string id = prefix + std::to_string(++lastNumber);
     WriteFile(FileOf(id), contents);
     return id;
+}
+
+std::set<std::string> BrelStore::Objects() const {
+    std::set<std::string> ids;
+    for (const auto& entry : fs::directory_iterator(mFolder.path())) {
+        ids.insert(prefix + entry.path().filename().string());
+    }
+    return ids;
 }
 
 std::string BrelStore::FileOf(const std::string& objectID) const {

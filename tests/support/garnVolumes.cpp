@@ -11,6 +11,7 @@
 
 #include "extent/seSparseFormatInt.h"
 #include "extent/sparseUtil.h"
+#include "platform/kernelCalls.h"
 #include "support/tempDir.h"
 #include "system/mlbStatus.h"
 
@@ -19,14 +20,11 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char folder[] = "/garn/devices/deltadisks";
+constexpr char trackingFolder[] = "/garn/devices/cbt";
+constexpr char mirrorFolder[] = "/garn/devices/svm";
 constexpr char disksFolder[] = "/garn/devices/disks";
 constexpr char contentsFolder[] = "/garn/devices/.deltadisks";
 constexpr uint64_t sectorSize = 512;
-
-// Requests for delta disks.
-constexpr uint32_t combine = 1;
-constexpr uint32_t allocatedGrains = 4;
-constexpr uint32_t fileSize = 7;
 
 class File {
 public:
@@ -180,7 +178,7 @@ private:
     uint64_t mGrains;
 };
 
-// The kernel's records are packed.
+// Fields of records that only the kernel's driver knows; all of them are packed.
 template <typename T>
 struct __attribute__((packed)) Field {
     T value;
@@ -189,7 +187,7 @@ template <typename T>
 Field<T>* At(void* record, size_t offset) {
     return reinterpret_cast<Field<T>*>(static_cast<char*>(record) + offset);
 }
-uint8_t* BytesAt(void* record, size_t offset) {
+inline uint8_t* BytesAt(void* record, size_t offset) {
     return static_cast<uint8_t*>(record) + offset;
 }
 
@@ -211,9 +209,11 @@ std::unique_ptr<DeltaFile> DeltaFile::Open(const std::string& path, uint64_t cap
 }
 
 GarnVolumes::GarnVolumes(SimulatedKernel* kernel) : mKernel(kernel) {
-    fs::create_directories(folder);
     fs::create_directories(contentsFolder);
-    WriteFile(std::string(folder) + "/control", "");
+    for (const char* one : {folder, trackingFolder, mirrorFolder}) {
+        fs::create_directories(one);
+        WriteFile(std::string(one) + "/control", "");
+    }
     kernel->createDevice = [this](const std::string& driver, const void* request) {
         return CreateNode(driver, request);
     };
@@ -230,6 +230,76 @@ GarnVolumes::~GarnVolumes() {
     fs::remove_all(disksFolder);
     fs::remove_all(folder);
     fs::remove_all(contentsFolder);
+    fs::remove_all(trackingFolder);
+    fs::remove_all(mirrorFolder);
+}
+
+// Requests to a node reach the file that it stands before.
+uint32_t GarnVolumes::CreateFront(const std::string& driver, const void* request) {
+    auto* record = const_cast<void*>(request);
+    const std::string path = "/garn/devices/" + driver + "/" + static_cast<const char*>(request);
+    Front front = {{mKernel->FileOf(At<uint64_t>(record, 132)->value)}, 0};
+    if (driver == "svm") {
+        front.files.push_back(mKernel->FileOf(At<uint64_t>(record, 140)->value));
+    }
+    std::error_code error;
+    fs::create_hard_link(front.files.front(), path, error);
+    mFronts[path] = front;
+    return error ? MLB_NOT_FOUND : MLB_OK;
+}
+
+size_t GarnVolumes::NumTrackingNodes() const {
+    return std::distance(fs::directory_iterator(trackingFolder), {}) - 1;
+}
+
+int GarnVolumes::TrackChanges(void* argument) {
+    constexpr uint32_t fetch = 2;
+    constexpr uint32_t disconnect = 4;
+    const uint32_t operation = At<uint32_t>(argument, 0)->value;
+    auto* data = At<uint8_t*>(argument, 16)->value;
+    if (operation == fetch) {
+        for (const uint64_t block : written) {
+            data[16 + block / 8] |= static_cast<uint8_t>(1 << block % 8);
+        }
+        written.clear();
+        data[0] = 7;
+        data[8] = 8;
+    } else if (operation == disconnect) {
+        if (busyDisconnects > 0) {
+            busyDisconnects--;
+            return EBUSY;
+        }
+        const std::string path =
+            std::string(trackingFolder) + "/" + reinterpret_cast<const char*>(data);
+        mFronts.erase(path);
+        return fs::remove(path) ? 0 : ENOENT;
+    }
+    return 0;
+}
+
+int GarnVolumes::Mirror(const std::string& path, void* argument) {
+    constexpr uint32_t disconnect = 0;
+    constexpr uint32_t end = 3;
+    constexpr uint32_t progress = 4;
+    const uint32_t operation = At<uint32_t>(argument, 0)->value;
+    auto* data = At<void*>(argument, 8)->value;
+    if (operation == disconnect) {
+        const std::string node = std::string(mirrorFolder) + "/" + At<const char*>(data, 4)->value;
+        At<uint32_t>(data, 12)->value = lostWrites;
+        mFronts.erase(node);
+        return fs::remove(node) ? 0 : ENOENT;
+    }
+    Front& front = mFronts[path];
+    const uint64_t size = fs::file_size(front.files[0]);
+    if (operation == end) {
+        WriteFile(front.files[1], ReadFile(front.files[0]));
+    } else if (operation == progress) {
+        At<uint64_t>(data, 0)->value = size;
+        At<uint64_t>(data, 8)->value = front.copied;
+        *BytesAt(data, 25) = front.copied == size;
+        front.copied = std::min(size, front.copied + size / 2 + 1);
+    }
+    return 0;
 }
 
 std::string GarnVolumes::AddDisk(const std::string& name, uint64_t size) {
@@ -287,21 +357,24 @@ void GarnVolumes::Merge(const std::vector<std::unique_ptr<DeltaFile>>& links, ui
 }
 
 uint32_t GarnVolumes::CreateNode(const std::string& driver, const void* request) {
-    if (interfere && interfere(1212) != 0) {
+    if (interfere && interfere(SYSCALL_MAKE_NODE) != 0) {
         return MLB_FAILURE;
+    }
+    if (driver == "cbt" || driver == "svm") {
+        return CreateFront(driver, request);
     }
     if (driver != "deltadisks") {
         return MLB_NOT_FOUND;
     }
     Settle();
-    auto* record = const_cast<void*>(request);
+    const auto* record = static_cast<const KernelNodeRequest*>(request);
     Node node;
-    node.path = std::string(folder) + "/" + static_cast<const char*>(request);
+    node.path = std::string(folder) + "/" + record->name;
     node.contents = std::string(contentsFolder) + "/" + std::to_string(++mNumber);
-    node.capacity = At<uint64_t>(record, 7308)->value;
-    node.readOnly = At<uint8_t>(record, 7329)->value != 0;
-    for (uint32_t i = 0; i < At<uint32_t>(record, 7300)->value; i++) {
-        const std::string path = mKernel->FileOf(At<uint64_t>(record, 132 + i * 28)->value);
+    node.capacity = record->capacity;
+    node.readOnly = record->readOnly != 0;
+    for (uint32_t i = 0; i < record->numLinks; i++) {
+        const std::string path = mKernel->FileOf(record->links[i].fileID);
         if (path.empty()) {
             return MLB_NOT_FOUND;
         }
@@ -360,17 +433,15 @@ void GarnVolumes::Settle() {
 }
 
 int GarnVolumes::DeltaDisk(const Node& node, void* argument) {
-    const uint32_t operation = At<uint32_t>(argument, 0)->value;
-    if (operation != combine || At<uint64_t>(argument, 12)->value == 0) {
+    auto* request = static_cast<KernelDeltaDiskRequest*>(argument);
+    if (request->operation != KERNEL_DELTA_COMBINE || request->combine.position == 0) {
         WriteBack(node);  // a combine that goes on has done so
     }
     const auto links = OpenLinks(node);
     const auto linkAt = [&](uint32_t offset) { return links[links.size() - 1 - offset].get(); };
-    switch (operation) {
-        case combine: {
-            const uint32_t level = At<uint32_t>(argument, 4)->value;
-            const uint32_t topLink = At<uint32_t>(argument, 8)->value;
-            auto* position = At<uint64_t>(argument, 12);
+    switch (request->operation) {
+        case KERNEL_DELTA_COMBINE: {
+            const auto [level, topLink, position, moved] = request->combine;
             if (level >= topLink || topLink >= links.size()) {
                 return EINVAL;
             }
@@ -378,8 +449,8 @@ int GarnVolumes::DeltaDisk(const Node& node, void* argument) {
             DeltaFile* to = linkAt(topLink);
             std::string data(from->grainSize * sectorSize, '\0');
             std::string target(to->grainSize * sectorSize, '\0');
-            const uint64_t end = std::min(position->value + combineStep, from->numGrains);
-            for (uint64_t grain = position->value; grain < end; grain++) {
+            const uint64_t end = std::min(position + combineStep, from->numGrains);
+            for (uint64_t grain = position; grain < end; grain++) {
                 if (!from->Read(grain, data.data())) {
                     continue;
                 }
@@ -391,30 +462,27 @@ int GarnVolumes::DeltaDisk(const Node& node, void* argument) {
                     }
                 }
             }
-            At<uint64_t>(argument, 20)->value = (end - position->value) * data.size();
-            position->value = end == from->numGrains ? UINT64_MAX : end;
+            request->combine.moved = (end - position) * data.size();
+            request->combine.position = end == from->numGrains ? UINT64_MAX : end;
             return 0;
         }
-        case allocatedGrains: {
-            const uint64_t first = At<uint64_t>(argument, 4)->value;
-            const uint64_t count = At<uint64_t>(argument, 12)->value;
-            const uint32_t offset = At<uint32_t>(argument, 20)->value;
+        case KERNEL_DELTA_ALLOCATED_GRAINS: {
+            const auto [first, count, offset] = request->grains;
             if (offset >= links.size() || count > 32768) {
                 return EINVAL;
             }
             DeltaFile* link = linkAt(offset);
             std::string data(link->grainSize * sectorSize, '\0');
-            auto* bits = BytesAt(argument, 4);
-            memset(bits, 0, 4096);
+            memset(request->data, 0, sizeof request->data);
             for (uint64_t i = 0; i < count && first + i < link->numGrains; i++) {
                 if (link->Read(first + i, data.data())) {
-                    bits[i / 8] |= static_cast<uint8_t>(1 << i % 8);
+                    request->data[i / 8] |= static_cast<uint8_t>(1 << i % 8);
                 }
             }
             return 0;
         }
-        case fileSize:
-            At<uint64_t>(argument, 4)->value = fs::file_size(node.links.back());
+        case KERNEL_DELTA_SIZE:
+            request->size = fs::file_size(node.links.back());
             return 0;
         default:
             return 0;
@@ -425,6 +493,15 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
     const int refusal = interfere ? interfere(command) : 0;
     if (refusal != 0) {
         return refusal;
+    }
+    if (command == IOCTLCMD_GARN_CHANGE_TRACKING) {
+        return TrackChanges(argument);
+    }
+    if (command == IOCTLCMD_GARN_MIRROR) {
+        return Mirror(path, argument);
+    }
+    if (const auto front = mFronts.find(path); front != mFronts.end()) {
+        return Ioctl(front->second.files[0], command, argument);
     }
     switch (command) {
         case IOCTLCMD_GARN_DISCONNECT_FH:
@@ -440,23 +517,26 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
             *static_cast<uint64_t*>(argument) = uint64_t{64} << 40;
             return 0;
         case IOCTLCMD_GARN_QUERY_VIRTUALDISK: {
-            const std::string file = path + "/" + static_cast<char*>(argument);
+            auto* query = static_cast<KernelVirtualDiskQuery*>(argument);
+            const std::string file = path + "/" + query->name;
             if (!fs::exists(file)) {
                 return ENOENT;
             }
             const auto type = fileTypes.find(file);
-            const uint32_t set = type != fileTypes.end() ? type->second : 1;
-            At<uint32_t>(argument, 128)->value = set == 1 ? 2 : set == 2 ? 1 : 0;
+            const uint32_t set = type != fileTypes.end() ? type->second : KERNEL_FILE_THIN;
+            query->allocType = set == KERNEL_FILE_THIN           ? 2
+                               : set == KERNEL_FILE_ZEROED_THICK ? 1
+                                                                 : 0;
             return 0;
         }
         case IOCTLCMD_GARN_QUERY_RAW_DISK: {
-            const auto mapping =
-                mMappings.find(path + "/" + reinterpret_cast<char*>(BytesAt(argument, 206)));
+            auto* query = static_cast<KernelRawDiskQuery*>(argument);
+            const auto mapping = mMappings.find(path + "/" + query->name);
             if (mapping == mMappings.end()) {
                 return ENOTTY;
             }
-            memset(argument, 'i', 78);
-            strcpy(reinterpret_cast<char*>(BytesAt(argument, 78)), mapping->second.c_str());
+            memset(query->deviceInfo, 'i', sizeof query->deviceInfo);
+            strcpy(query->deviceID, mapping->second.c_str());
             return 0;
         }
         case IOCTLCMD_GARN_SET_FILE_TYPE:
@@ -466,52 +546,53 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
             if (mNodes.count(path) != 0) {
                 return ENOTTY;
             }
+            auto* layout = static_cast<KernelPhysicalLayout*>(argument);
             const File file(path);
             const auto size = static_cast<off_t>(fs::file_size(path));
-            const auto offset = static_cast<off_t>(At<uint64_t>(argument, 0)->value);
+            const auto offset = static_cast<off_t>(layout->offset);
             if (offset >= size) {
                 return EINVAL;
             }
             const off_t data = lseek(file.descriptor(), offset, SEEK_DATA);
             const bool isHole = data != offset;
             const off_t end = isHole ? data : lseek(file.descriptor(), offset, SEEK_HOLE);
-            At<uint32_t>(argument, 9)->value = 2;  // the volume itself
-            At<uint64_t>(argument, 185)->value =
-                static_cast<uint64_t>((end < 0 ? size : end) - offset);
-            At<uint8_t>(argument, 193)->value = isHole;
+            layout->place = 2;  // the volume itself
+            layout->length = static_cast<uint64_t>((end < 0 ? size : end) - offset);
+            layout->isHole = isHole;
             return 0;
         }
         case IOCTLCMD_GARN_GET_UNIQUE_BLOCKS: {
             const File file(path);
-            const File other(mKernel->FileOf(At<uint64_t>(argument, 0)->value));
-            const uint64_t offset = At<uint64_t>(argument, 8)->value;
+            auto* request = static_cast<KernelUniqueBlocks*>(argument);
+            const File other(mKernel->FileOf(request->otherFile));
             constexpr uint64_t block = 4096;
             const uint32_t count = 100;
-            At<uint32_t>(argument, 24)->value = block;
-            At<uint32_t>(argument, 28)->value = count;
+            request->bytesPerBit = block;
+            request->numBits = count;
             std::string ours(block, '\0');
             std::string theirs = ours;
             for (uint32_t i = 0; i < count; i++) {
-                file.Read(ours.data(), block, offset + i * block);
-                other.Read(theirs.data(), block, offset + i * block);
+                file.Read(ours.data(), block, request->offset + i * block);
+                other.Read(theirs.data(), block, request->offset + i * block);
                 if (ours != theirs) {
-                    BytesAt(argument, 32)[i / 8] |= static_cast<uint8_t>(1 << i % 8);
+                    request->bits[i / 8] |= static_cast<uint8_t>(1 << i % 8);
                 }
             }
             return 0;
         }
         case IOCTLCMD_GARN_BLOCK_UNMAP: {
             const File file(path);
-            const uint32_t count = At<uint32_t>(argument, 8)->value;
-            At<uint32_t>(argument, 16)->value = count;
-            return Errno(
-                fallocate(file.descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
-                          static_cast<off_t>(At<uint64_t>(argument, 0)->value * sectorSize),
-                          static_cast<off_t>(count * sectorSize)) != 0);
+            auto* request = static_cast<KernelUnmapRequest*>(argument);
+            request->numUnmapped = request->numUnits;
+            return Errno(fallocate(file.descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
+                                   static_cast<off_t>(request->firstUnit * sectorSize),
+                                   static_cast<off_t>(request->numUnits * sectorSize)) != 0);
         }
-        case IOCTLCMD_GARN_CONVERT_ALLOCATION:
-            At<uint32_t>(argument, 20)->value = At<uint32_t>(argument, 16)->value;
+        case IOCTLCMD_GARN_CONVERT_ALLOCATION: {
+            auto* request = static_cast<KernelConversion*>(argument);
+            request->numConverted = request->numSectors;
             return 0;
+        }
         default:
             return ENOTTY;
     }

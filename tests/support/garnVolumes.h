@@ -39,7 +39,13 @@ public:
     // Asked before each request; an errno value is the kernel's answer.
     std::function<int(uint32_t command)> interfere;
     std::map<std::string, uint32_t> fileTypes;  // what the library has set, by path
-    uint32_t combineStep = 500;                 // grains that one request combines
+    // Change tracking: the blocks that the next question finds written, and how many there are.
+    std::vector<uint64_t> written;
+    size_t NumTrackingNodes() const;
+    int busyDisconnects = 0;  // that many times a node can't be taken away
+    // The mirror of a file copies half of it for each question about its progress.
+    uint32_t lostWrites = 0;     // a status that the end of a mirror tells
+    uint32_t combineStep = 500;  // grains that one request combines
 
 private:
     struct Node {
@@ -53,6 +59,10 @@ private:
 
     uint32_t CreateNode(const std::string& driver, const void* request);
     uint32_t MapDevice(const uint64_t* arguments);
+    // Nodes before one or two files.
+    uint32_t CreateFront(const std::string& driver, const void* request);
+    int TrackChanges(void* argument);
+    int Mirror(const std::string& path, void* argument);
     int Ioctl(const std::string& path, uint32_t command, void* argument);
     int DeltaDisk(const Node& node, void* argument);
     static std::vector<std::unique_ptr<DeltaFile>> OpenLinks(const Node& node);
@@ -60,7 +70,13 @@ private:
                       uint32_t grainSize, char* data);
     void WriteBack(const Node& node);
 
+    struct Front {
+        std::vector<std::string> files;
+        uint64_t copied;
+    };
+
     SimulatedKernel* mKernel;
+    std::map<std::string, Front> mFronts;
     std::map<std::string, Node> mNodes;
     std::map<std::string, std::string> mMappings;  // devices by the paths that map them
     int mNumber = 0;

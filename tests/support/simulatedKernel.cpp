@@ -17,6 +17,8 @@
 #include "base/bitVector.h"
 #include "io/fileVolume.h"
 #include "kso/ksoKernelInt.h"
+#include "platform/kernelCalls.h"
+#include "platform/kernelFiltersInt.h"
 #include "support/tempDir.h"
 #include "system/mlbStatus.h"
 
@@ -126,6 +128,9 @@ std::string SimulatedKernel::FileOf(uint64_t handle) const {
 int SimulatedKernel::Open(const char* path, int flags, uint32_t lock, mode_t mode) {
     constexpr uint32_t exclusive = 0x10000000;
     const int descriptor = open(path, flags, mode);
+    if (strncmp(path, "/garn/devices/", strlen("/garn/devices/")) == 0) {
+        return descriptor;  // the files behind a node are locked, not the node
+    }
     if (descriptor >= 0 &&
         flock(descriptor, (lock == exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
         close(descriptor);
@@ -145,8 +150,7 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (refusal != 0) {
         return refusal;
     }
-    constexpr uint32_t getApiChecksum = 1024;
-    if (number == getApiChecksum) {
+    if (number == SYSCALL_GET_API_CHECKSUM) {
         *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
         return MLB_OK;
     }
@@ -157,11 +161,16 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (number >= KSO_SYSCALL_GET && number <= KSO_SYSCALL_TYPE) {
         return current->sysInfo ? current->sysInfo(number, arguments) : MLB_NOT_FOUND;
     }
+    const bool isForFilters = (number >= KERNEL_FILTMOD_ATTACH && number <= KERNEL_FILTMOD_RUN) ||
+                              number == KERNEL_FILTMOD_RETURN;
+    if (isForFilters) {
+        return current->filterCall ? current->filterCall(number, arguments) : MLB_NOT_SUPPORTED;
+    }
     const std::lock_guard lock(current->mLock);
-    if (number == 1211 && current->mapDevice) {
+    if (number == SYSCALL_MAP_DEVICE && current->mapDevice) {
         return current->mapDevice(arguments);
     }
-    if (number == 1212 && current->createDevice) {
+    if (number == SYSCALL_MAKE_NODE && current->createDevice) {
         return current->createDevice(reinterpret_cast<const char*>(arguments[0]),
                                      reinterpret_cast<const void*>(arguments[1]));
     }
@@ -171,8 +180,8 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
 uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
     const auto* name = reinterpret_cast<const char*>(arguments[0]);
     const auto found = objects.find(name);
-    if (number == 1212) {
-        const char* object = reinterpret_cast<const char*>(arguments[1]) + 132;
+    if (number == SYSCALL_MAKE_NODE) {
+        const char* object = reinterpret_cast<const KernelPmemNodeRequest*>(arguments[1])->object;
         const std::string device = std::string("/garn/devices/") + name + "/" + object;
         if (fs::exists(device)) {
             return MLB_EXISTS;
@@ -183,7 +192,7 @@ uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
         fs::create_hard_link(StoredFile(object), device);
         return MLB_OK;
     }
-    if (number == 16503) {
+    if (number == SYSCALL_PMEM_CREATE) {
         const std::string uuid = "object-" + std::to_string(objects.size() + 1);
         objects[uuid] = arguments[1];
         std::ofstream(StoredFile(uuid)).close();
@@ -191,11 +200,11 @@ uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
         strncpy(reinterpret_cast<char*>(arguments[2]), uuid.c_str(), arguments[3]);
         return MLB_OK;
     }
-    if (number == 16509) {
+    if (number == SYSCALL_PMEM_EXISTS) {
         *reinterpret_cast<uint8_t*>(arguments[1]) = found != objects.end() ? 1 : 0;
         return MLB_OK;
     }
-    if (number == 16511) {
+    if (number == SYSCALL_PMEM_GET_MAXIMUM_SIZE) {
         *reinterpret_cast<uint64_t*>(arguments[0]) = uint64_t{1} << 40;
         return MLB_OK;
     }
@@ -203,21 +212,21 @@ uint32_t SimulatedKernel::Store(uint32_t number, const uint64_t* arguments) {
         return MLB_NOT_FOUND;
     }
     switch (number) {
-        case 16504:
+        case SYSCALL_PMEM_FINALIZE:
             return MLB_OK;
-        case 16505:
+        case SYSCALL_PMEM_RESIZE:
             found->second = arguments[1];
             fs::resize_file(StoredFile(name), arguments[1]);
             return MLB_OK;
-        case 16507:
+        case SYSCALL_PMEM_REMOVE:
             fs::remove(StoredFile(name));
             objects.erase(found);
             return MLB_OK;
-        case 16510:
+        case SYSCALL_PMEM_GET_SIZES:
             *reinterpret_cast<uint64_t*>(arguments[1]) = found->second;
             *reinterpret_cast<uint64_t*>(arguments[2]) = found->second;
             return MLB_OK;
-        case 16512: {
+        case SYSCALL_PMEM_GET_ALLOCATED: {
             auto* bits = reinterpret_cast<BitVector*>(arguments[4]);
             BitVector_SetExtent(bits, 0, bits->numBits, true);
             return MLB_OK;
@@ -232,11 +241,17 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
     if (refusal != 0) {
         return Fail(static_cast<int>(refusal));
     }
-    const std::lock_guard lock(current->mLock);
     const std::string path = PathOf(descriptor);
+    if (command == IOCTLCMD_GARN_FILTERS && current->filterRequest) {
+        const int error = current->filterRequest(path, argument);
+        return error == 0 ? 0 : Fail(error);
+    }
+    const std::lock_guard lock(current->mLock);
     switch (command) {
         case IOCTLCMD_GARN_FS_GET_ATTR: {
             auto* attributes = static_cast<GarnAttributes*>(argument);
+            attributes->fileBlockSize = current->fileBlockSize;
+            attributes->physicalSectorSize = 512;
             for (const auto& [root, type] : current->mVolumes) {
                 if (path == root || path.starts_with(root + "/")) {
                     strncpy(attributes->fsType, type.c_str(), sizeof attributes->fsType - 1);
@@ -254,7 +269,8 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
             return 0;
         }
         case IOCTLCMD_GARN_SET_FILE_LENGTH:
-            return truncate(path.c_str(), static_cast<off_t>(*static_cast<uint64_t*>(argument)));
+            return truncate(path.c_str(),
+                            static_cast<off_t>(static_cast<KernelFileLength*>(argument)->length));
         case IOCTLCMD_GARN_SWAP_FILES: {
             const std::string other = PathOf(*static_cast<int32_t*>(argument));
             const std::string contents = ReadFile(other);
@@ -276,26 +292,18 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
 }
 
 int SimulatedKernel::MoveData(void* argument) {
-    struct __attribute__((packed)) Block {
-        uint64_t source, destination;
-        uint32_t flag, reserved, option, numEntries, done;
-        uint64_t moved;
-        struct __attribute__((packed)) {
-            uint64_t length, from, to;
-        } entries[168];
-    };
-    auto* block = static_cast<Block*>(argument);
+    auto* block = static_cast<KernelMoveData*>(argument);
     std::fstream source(mFiles[block->source], std::ios::in | std::ios::binary);
     std::fstream destination(mFiles[block->destination],
                              std::ios::in | std::ios::out | std::ios::binary);
     for (uint32_t i = 0; i < block->numEntries; i++) {
         std::vector<char> data(block->entries[i].length);
-        source.seekg(static_cast<std::streamoff>(block->entries[i].from));
+        source.seekg(static_cast<std::streamoff>(block->entries[i].sourceOffset));
         source.read(data.data(), static_cast<std::streamsize>(data.size()));
-        destination.seekp(static_cast<std::streamoff>(block->entries[i].to));
+        destination.seekp(static_cast<std::streamoff>(block->entries[i].destinationOffset));
         destination.write(data.data(), static_cast<std::streamsize>(data.size()));
-        block->moved += data.size();
-        block->done++;
+        block->bytesMoved += data.size();
+        block->entriesDone++;
     }
     return 0;
 }

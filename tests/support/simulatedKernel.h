@@ -37,7 +37,11 @@ public:
     std::function<uint32_t(const uint64_t* arguments)> mapDevice;
     // Answers the questions to the sys-info tree (kso/ksoKernelInt.h).
     std::function<uint32_t(uint32_t number, const uint64_t* arguments)> sysInfo;
+    // The calls and requests for filters. No lock is held: they lead back into the library.
+    std::function<uint32_t(uint32_t number, const uint64_t* arguments)> filterCall;
+    std::function<int(const std::string& path, void* request)> filterRequest;
     uint32_t transferSize = 0;                // of one move of data
+    uint32_t fileBlockSize = 0;               // of all volumes
     std::map<std::string, uint64_t> objects;  // sizes in the store, by their UUIDs
 
     std::string StoredFile(const std::string& uuid) const;

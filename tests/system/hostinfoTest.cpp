@@ -1,3 +1,4 @@
+#include "platform/kernelCalls.h"
 #include "system/hostinfo.h"
 
 #include <gtest/gtest.h>
@@ -118,23 +119,23 @@ TEST(Hostinfo, TellsLivingProcessesFromDeadOnes) {
 uint32_t AnswerFacts(uint32_t number, const uint64_t arguments[6], int32_t*) {
     constexpr uint32_t refused = 0xBAD0001;
     switch (number) {
-        case 1024:
+        case SYSCALL_GET_API_CHECKSUM:
             *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
             return 0;
-        case 1215:
+        case SYSCALL_GET_MEMORY_SIZES:
             reinterpret_cast<uint64_t*>(arguments[0])[0] = uint64_t{1} << 60;
             reinterpret_cast<uint64_t*>(arguments[0])[1] = 8192;
             return 0;
-        case 1221:
+        case SYSCALL_GET_CPU_COUNT:
             *reinterpret_cast<int32_t*>(arguments[0]) = 12;
             return 0;
-        case 1049:
+        case SYSCALL_GET_CPU_SPEED:
             *reinterpret_cast<uint32_t*>(arguments[1]) = 2400999;
             return arguments[0] == 0 ? 0 : refused;
-        case 1029:
+        case SYSCALL_GET_CPU_DESCRIPTION:
             memset(reinterpret_cast<char*>(arguments[1]), 'x', arguments[2]);
             return arguments[0] == 0 ? 0 : refused;
-        case 1216:
+        case SYSCALL_GET_UPTIME:
             *reinterpret_cast<int64_t*>(arguments[0]) = 77;
             return 0;
         default:

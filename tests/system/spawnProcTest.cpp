@@ -1,3 +1,4 @@
+#include "platform/kernelCalls.h"
 #include "system/spawnProc.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +12,8 @@ TEST(SpawnProc, TheKernelStoresTheNewProcess) {
     const KernelInterface kernel = {
         .Syscall = [](uint32_t number, const uint64_t arguments[6], int32_t*) -> uint32_t {
             const auto* path = reinterpret_cast<const char*>(arguments[0]);
-            if (number != 1025 || strcmp(path, "/bin/tool") != 0 || arguments[2] == 0 ||
-                static_cast<int64_t>(arguments[3]) != -1) {
+            if (number != SYSCALL_START_PROGRAM || strcmp(path, "/bin/tool") != 0 ||
+                arguments[2] == 0 || static_cast<int64_t>(arguments[3]) != -1) {
                 return 1;
             }
             const auto* more = reinterpret_cast<const char*>(arguments[5]);

@@ -1,3 +1,4 @@
+#include "platform/kernelCalls.h"
 #include "system/uuid.h"
 
 #include <gtest/gtest.h>
@@ -78,12 +79,12 @@ TEST(UUID, TellsPathsAndTheHostTheSameEveryTime) {
 TEST(UUID, TheFirmwareNamesTheHostOnTheHypervisor) {
     const KernelInterface kernel = {
         .Syscall = [](uint32_t number, const uint64_t arguments[6], int32_t*) -> uint32_t {
-            if (number == 1024) {
+            if (number == SYSCALL_GET_API_CHECKSUM) {
                 *reinterpret_cast<uint32_t*>(arguments[0]) = kernelApiChecksum;
                 return 0;
             }
             memset(reinterpret_cast<void*>(arguments[0]), 0xAB, sizeof(UUID));
-            return number == 1209 ? 0 : 1;
+            return number == SYSCALL_GET_FIRMWARE_UUID ? 0 : 1;
         },
         .Ioctl = nullptr,
         .Open = nullptr,

@@ -1,0 +1,82 @@
+// Whether other hosts may write to a disk that is open.
+#include "companion/diskLibSidecar.h"
+#include "disk/digestsInt.h"
+#include "disk/diskChainInt.h"
+#include "extent/garnInt.h"
+
+namespace {
+
+DiskLibError Check(DiskLibHandle handle, DiskLibOpenFlags flags) {
+    const char* reason = nullptr;
+    DiskLibError error = DISKLIB_INVAL;
+    if (!DiskLibHandleIsValid(handle)) {
+        reason = "Called with invalid parameters.";
+    } else if ((handle->openFlags & OPEN_RDONLY) != 0) {
+        reason = "Cannot apply to read-only disk.";
+        error = DISKLIB_RDONLY;
+    } else if ((handle->openFlags & OPEN_NOIO) != 0) {
+        reason = "Cannot apply to no-I/O disk.";
+        error = DISKLIB_NOIO;
+    } else if ((flags & OPEN_LOCK) == 0) {
+        reason = "OPEN_LOCK required.";
+    } else if (flags == handle->openFlags) {
+        reason = "No change in open flags!";
+    } else if ((flags ^ handle->openFlags) != OPEN_MULTIWRITER) {
+        reason = "Detected changes other than OPEN_MULTIWRITER";
+    }
+    if (reason == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
+    DISKLIB_LOG(logError, "LIB_MISC   ", "%s", reason);
+    return error;
+}
+
+DiskLibError Failed(const char* what, DiskLibError error) {
+    if (!DiskLibOk(error)) {
+        Log("DISKLIB-LIB_MISC   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
+    }
+    return error;
+}
+
+// The digest has flags of its own beside this one.
+DiskLibError SetDigestFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
+    DiskLibHandle digest = DiskLibDigestDisk(handle);
+    if (digest == nullptr || ((digest->openFlags ^ flags) & OPEN_MULTIWRITER) == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    return DiskLib_SetOpenFlags(digest, digest->openFlags ^ OPEN_MULTIWRITER, set);
+}
+
+DiskLibError SetObjectFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
+    const Extent* extent = handle->chain->links->extents;
+    const auto getHandle = extent->interface->GetObjHandle;
+    const ObjHandle object = getHandle != nullptr ? getHandle(extent) : 0;
+    return object != 0 ? DiskLib_MakeErrorFromObj(
+                             ObjLib_SetOpenFlags(object, GarnFlatGetObjOpenFlags(flags), set))
+                       : DISKLIB_UNSUPPORTEDFEATURE;
+}
+
+}  // namespace
+
+DiskLibError DiskLib_SetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
+    DiskLibError error = Check(handle, flags);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const DiskLibOpenFlags before = handle->openFlags;
+    error = Failed("set digest open flags", SetDigestFlags(handle, flags, set));
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    error = Failed("set sidecar open flags", DiskLib_SidecarSetOpenFlags(handle, flags, set));
+    if (DiskLibOk(error)) {
+        error = Failed("set open flags", SetObjectFlags(handle, flags, set));
+        if (DiskLibOk(error)) {
+            handle->openFlags = flags;
+            return error;
+        }
+        Failed("restore sidecar open flags", DiskLib_SidecarSetOpenFlags(handle, before, set));
+    }
+    Failed("restore digest open flags", SetDigestFlags(handle, before, set));
+    return error;
+}

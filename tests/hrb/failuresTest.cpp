@@ -1,0 +1,220 @@
+// First-class disks whose storage fails: at every inner step in turn, the disk keeps its data, no
+// file stays that nobody knows, and the record is right.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <map>
+#include <set>
+
+#include "catalog/diskInventory.h"
+#include "failingCalls.h"
+#include "firstClassDisks.h"
+#include "hrb/diskRecordsInt.h"
+
+namespace {
+
+class FailuresTest : public FirstClassDiskTest {
+protected:
+    // The first parts of the names of all files that belong to disks, which are those of their
+    // links.
+    std::set<std::string> KnownFiles(const std::shared_ptr<DatastorePath>& datastore,
+                                     bool mayBeTentative) {
+        std::set<std::string> names;
+        std::vector<std::shared_ptr<DiskUuid>> disks;
+        EXPECT_EQ(DiskInventoryImpl(&mDisks).List(datastore, disks), ECode::Success) << Reason();
+        for (const auto& uuid : disks) {
+            std::shared_ptr<DiskPath> path;
+            std::shared_ptr<StorageData> record;
+            EXPECT_EQ(FindDisk(datastore, uuid, path, &record), ECode::Success) << Reason();
+            if (mayBeTentative && record->TentativeState() != 0 && !fs::exists(path->Value())) {
+                continue;
+            }
+            EXPECT_TRUE(record->TentativeState() == 0 || mayBeTentative);
+            std::vector<std::string> links;
+            EXPECT_EQ(WalkDiskChain(path, links, [](const DiskLink&) { return ECode::Success; }),
+                      ECode::Success)
+                << Reason();
+            for (const std::string& link : links) {
+                names.insert(fs::path(link).stem());
+            }
+        }
+        return names;
+    }
+    void ExpectInOrder(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model,
+                       const std::string& failed) {
+        // The catalog settles those records by itself whose end it didn't take.
+        const bool mayBeTentative = failed.find("/catalog/") != std::string::npos;
+        for (const auto& datastore : {mDatastore, mOther}) {
+            const std::set<std::string> known = KnownFiles(datastore, mayBeTentative);
+            for (const auto& file : fs::recursive_directory_iterator(datastore->Value())) {
+                const std::string name = file.path().filename();
+                const bool isOfDisk = file.is_regular_file() && !name.starts_with('.') &&
+                                      !name.ends_with("~deleted") &&
+                                      file.path().string().find("/hrb/") != std::string::npos;
+                EXPECT_TRUE(!isOfDisk || known.contains(name.substr(0, 32))) << "unknown: " << name;
+            }
+        }
+        std::shared_ptr<DiskPath> path;
+        const bool hasMoved = FindDisk(mOther, uuid, path) == ECode::Success;
+        tse::IgnoreError();
+        Check(uuid, model, hasMoved ? mOther : mDatastore);
+    }
+    // The only disk. It has two snapshots, and data of its own in each link.
+    std::shared_ptr<DiskUuid> Prepare(DiskModel& model) {
+        DeleteAll();
+        const auto uuid = Create("disk", DiskType::kThin, smallest)->uuid;
+        for (const char* description : {"one", "two", ""}) {
+            const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
+            model.WriteRandomly(disk, 3);
+            EXPECT_DISK_OK(DiskLib_Close(disk));
+            if (*description != '\0') {
+                mSnapshots[description] = Snap(uuid, description);
+            }
+        }
+        return uuid;
+    }
+    // What another host does here may end at any moment.
+    void EndAtSteps(int stride, const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run) {
+        int status = -1;
+        for (int step = 1; !HasFailure() && status != 0; step += stride) {
+            SCOPED_TRACE(step);
+            DiskModel model(smallest, step);
+            const auto uuid = Prepare(model);
+            const pid_t host = fork();
+            if (host == 0) {
+                const FailingCall call(step, true);
+                _exit(run(uuid) == ECode::Success ? 0 : 1);
+            }
+            ASSERT_EQ(waitpid(host, &status, 0), host);
+            ASSERT_TRUE(status == 0 || WEXITSTATUS(status) == FailingCall::kExitStatus) << status;
+            for (const auto& datastore : {mDatastore, mOther}) {
+                DatastoreReconcileParam param;
+                param.datastore = datastore;
+                EXPECT_EQ(gCatalog->TidyInventory(datastore), ECode::Success) << Reason();
+                EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
+            }
+            std::shared_ptr<DiskPath> path;
+            const bool hasMoved = FindDisk(mOther, uuid, path) == ECode::Success;
+            tse::IgnoreError();
+            Check(uuid, model, hasMoved ? mOther : mDatastore);
+        }
+    }
+    void FailAtEachStep(const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run) {
+        std::shared_ptr<DiskUuid> uuid;
+        DiskModel model(smallest, 1);
+        for (int step = 1; !HasFailure(); step++) {
+            if (uuid == nullptr) {
+                model = DiskModel(smallest, step);
+                uuid = Prepare(model);
+            }
+            ECode result = ECode::Success;
+            std::string failed;
+            {
+                const FailingCall call(step);
+                result = run(uuid);
+                failed = call.Name();
+            }
+            SCOPED_TRACE(std::to_string(step) + ": " + failed + ", " + CodeName(result) + " " +
+                         Reason());
+            tse::IgnoreError();
+            ExpectInOrder(uuid, model, failed);
+            if (failed.empty()) {
+                EXPECT_EQ(result, ECode::Success);
+                return;
+            }
+            if (result == ECode::Success) {
+                uuid.reset();
+            }
+        }
+    }
+    void DeleteAll() {
+        for (const auto& datastore : {mDatastore, mOther}) {
+            std::vector<std::shared_ptr<DiskUuid>> disks;
+            EXPECT_EQ(DiskInventoryImpl(&mDisks).List(datastore, disks), ECode::Success);
+            for (const auto& disk : disks) {
+                if (mDisks.Delete(datastore, disk, mPts) != ECode::Success) {  // it isn't there
+                    EXPECT_EQ(mDisks.Unregister(datastore, disk), ECode::Success) << Reason();
+                }
+            }
+        }
+    }
+
+    static constexpr uint64_t smallest = 2048;  // sectors
+    std::map<std::string, std::shared_ptr<SnapshotUuid>> mSnapshots;
+};
+
+TEST_F(FailuresTest, Create) {
+    DiskCreateParam request;
+    request.datastore = mDatastore;
+    request.name = NameOf("new");
+    request.capacityBytes = 1 << 20;
+    request.diskType = DiskType::kThin;
+    FailAtEachStep([&](const auto&) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Create(request, info, mPts, nullptr, nullptr);
+    });
+}
+
+TEST_F(FailuresTest, CreateSnapshot) {
+    FailAtEachStep([&](const auto& uuid) {
+        std::shared_ptr<SnapshotUuid> snapshot;
+        return mDisks.CreateSnapshot(mDatastore, uuid, "three", snapshot, mPts);
+    });
+}
+
+TEST_F(FailuresTest, DeleteNewestSnapshot) {
+    FailAtEachStep([&](const auto& uuid) {
+        return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots["two"], mPts);
+    });
+}
+
+TEST_F(FailuresTest, DeleteOldestSnapshot) {
+    FailAtEachStep([&](const auto& uuid) {
+        return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots["one"], mPts);
+    });
+}
+
+TEST_F(FailuresTest, Clone) {
+    DiskCloneParam param;
+    param.datastore = mOther;
+    param.diskType = DiskType::kThin;
+    param.name = NameOf("clone");
+    FailAtEachStep([&](const auto& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Clone(mDatastore, uuid, param, info, mPts);
+    });
+}
+
+TEST_F(FailuresTest, Relocate) {
+    DiskRelocateParam param;
+    param.datastore = mOther;
+    param.diskType = DiskType::kThin;
+    FailAtEachStep([&](const auto& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Relocate(mDatastore, uuid, param, info);
+    });
+}
+
+TEST_F(FailuresTest, HostsThatEndAmongSnapshots) {
+    EndAtSteps(3, [&](const auto& uuid) {
+        std::shared_ptr<SnapshotUuid> snapshot;
+        return mDisks.CreateSnapshot(mDatastore, uuid, "three", snapshot, mPts);
+    });
+    for (const char* description : {"one", "two"}) {
+        EndAtSteps(3, [&](const auto& uuid) {
+            return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
+        });
+    }
+}
+
+TEST_F(FailuresTest, HostsThatEndWhileDisksMove) {
+    DiskRelocateParam param;
+    param.datastore = mOther;
+    param.diskType = DiskType::kThin;
+    EndAtSteps(4, [&](const auto& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Relocate(mDatastore, uuid, param, info);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,130 @@
+// A host with two datastores for first-class disks.
+#pragma once
+
+#include <csignal>
+#include <filesystem>
+
+#include "catalog/catalog.h"
+#include "hrb/disk.h"
+#include "hrb/diskUtilInt.h"
+#include "support/diskFixture.h"
+#include "support/lockingKernel.h"
+#include "support/simulatedKernel.h"
+
+using namespace HrbLib;
+namespace fs = std::filesystem;
+
+constexpr char volume[] = "/garn/volumes/ds1";
+constexpr char otherVolume[] = "/garn/volumes/ds2";
+constexpr uint64_t capacity = 8192;  // in sectors
+
+class FirstClassDiskTest : public DiskTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "no rights to mount";
+        }
+        signal(SIGIO, SIG_IGN);
+        for (const char* path : {volume, otherVolume}) {
+            fs::create_directories(path);
+        }
+        mKernel = std::make_unique<LockingKernel>();
+        ASSERT_EQ(DatastorePath::Create(volume, mDatastore), ECode::Success);
+        ASSERT_EQ(DatastorePath::Create(otherVolume, mOther), ECode::Success);
+        HrbLib_Init();
+        ASSERT_EQ(gCatalog->SubscribeDatastore(mDatastore), ECode::Success);
+        ASSERT_EQ(gCatalog->SubscribeDatastore(mOther), ECode::Success);
+        Kernel_SetHost(KernelHost::Linux);  // whose disks need no kernel
+    }
+    void TearDown() override {
+        if (mDatastore != nullptr) {
+            HrbLib_Exit();
+            fs::remove_all(volume);
+            fs::remove_all(otherVolume);
+        }
+        mKernel.reset();
+        tse::IgnoreError();
+    }
+
+    static std::string Reason() {
+        return tse::gErr != nullptr ? tse::gErr->message.str() : "";
+    }
+    static std::shared_ptr<ObjectName> NameOf(const std::string& text) {
+        std::shared_ptr<ObjectName> name;
+        EXPECT_EQ(ObjectName::Create(text, name), ECode::Success);
+        return name;
+    }
+    std::shared_ptr<DiskInfo> Create(const std::string& name, DiskType type = DiskType::kThin,
+                                     uint64_t sectors = capacity) {
+        DiskCreateParam request;
+        request.datastore = mDatastore;
+        request.name = NameOf(name);
+        request.capacityBytes = sectors * DISKLIB_SECTOR_SIZE + 1;
+        request.diskType = type;
+        request.changeTracking = true;
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(mDisks.Create(request, info, mPts, nullptr, nullptr), ECode::Success) << Reason();
+        return info;
+    }
+    std::string PathOf(const std::shared_ptr<DiskUuid>& uuid,
+                       const std::shared_ptr<DatastorePath>& datastore = nullptr) {
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(mDisks.GetInfo(datastore != nullptr ? datastore : mDatastore, uuid,
+                                 DiskInfo::kPath, info),
+                  ECode::Success)
+            << Reason();
+        return info != nullptr && info->path != nullptr ? info->path->Value() : "";
+    }
+    void Check(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model,
+               const std::shared_ptr<DatastorePath>& datastore = nullptr) {
+        const DiskLibHandle disk = Open(PathOf(uuid, datastore),
+                                        OPEN_PARENT | OPEN_RDONLY | OPEN_LOCK | OPEN_CHECK_REPAIR);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    void Write(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
+        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 20);
+        model.ExpectEqual(disk);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    std::shared_ptr<SnapshotUuid> Snap(const std::shared_ptr<DiskUuid>& uuid,
+                                       const std::string& description) {
+        std::shared_ptr<SnapshotUuid> snapshot;
+        EXPECT_EQ(mDisks.CreateSnapshot(mDatastore, uuid, description, snapshot, mPts),
+                  ECode::Success)
+            << Reason();
+        return snapshot;
+    }
+    std::string Descriptions(const std::shared_ptr<DiskUuid>& uuid,
+                             const std::shared_ptr<DatastorePath>& datastore = nullptr) {
+        std::vector<std::shared_ptr<DiskSnapshot>> snapshots;
+        EXPECT_EQ(mDisks.GetSnapshotInfo(datastore != nullptr ? datastore : mDatastore, uuid, true,
+                                         snapshots),
+                  ECode::Success)
+            << Reason();
+        std::string text;
+        for (const auto& snapshot : snapshots) {
+            text += snapshot->description + ";";
+        }
+        return text;
+    }
+    static size_t NumDescriptors(const char* path = volume) {
+        size_t count = 0;
+        for (const auto& file : fs::recursive_directory_iterator(path)) {
+            // Their data files have a longer name.
+            constexpr size_t length = 32;
+            count +=
+                file.path().extension() == ".kelp" && file.path().stem().string().size() == length;
+        }
+        return count;
+    }
+
+    std::unique_ptr<LockingKernel> mKernel;
+    std::shared_ptr<DatastorePath> mDatastore;
+    std::shared_ptr<DatastorePath> mOther;
+    DiskImpl mDisks;
+    uint64_t mPts = 0;
+};

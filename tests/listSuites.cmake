@@ -1,0 +1,26 @@
+# Writes the suites of a test program as tests for ctest: a process for each, so that little time goes
+# into starting them. Those in `split` get a process for each of their tests.
+cmake_minimum_required(VERSION 3.25)
+execute_process(COMMAND ${program} --gtest_list_tests OUTPUT_VARIABLE lines RESULT_VARIABLE result)
+if(result)
+  message(FATAL_ERROR "${program} doesn't list its tests: ${result}")
+endif()
+string(REGEX REPLACE " *#[^\n]*" "" lines "${lines}")  # the values of parameters
+string(REGEX REPLACE ";" "" lines "${lines}")
+string(REPLACE "\n" ";" lines "${lines}")
+
+set(text "")
+foreach(line ${lines})
+  if(line MATCHES "^  (.*)$")
+    if(suite IN_LIST split)
+      set(name "${suite}.${CMAKE_MATCH_1}")
+      string(APPEND text "add_test([[${room}.${name}]] [[${program}]] [[--gtest_filter=${name}]])\n")
+    endif()
+  elseif(line MATCHES "^(.*)\\.$")
+    set(suite "${CMAKE_MATCH_1}")
+    if(NOT suite IN_LIST split)
+      string(APPEND text "add_test([[${room}.${suite}]] [[${program}]] [[--gtest_filter=${suite}.*]])\n")
+    endif()
+  endif()
+endforeach()
+file(WRITE ${list} "${text}")
