@@ -11,6 +11,7 @@
 #include "disk/diskLibIOInt.h"
 #include "extent/garnInt.h"
 #include "io/file.h"
+#include "platform/kernelCalls.h"
 #include "system/mlbStatus.h"
 #include "system/utilSleep.h"
 
@@ -25,7 +26,6 @@ struct ChangeTrackerMirror {
 
 namespace {
 
-constexpr uint32_t makeNode = 1212;  // of the kernel's system calls
 constexpr char trackingFolder[] = "/garn/devices/cbt/";
 constexpr char mirrorFolder[] = "/garn/devices/svm/";
 
@@ -92,11 +92,6 @@ struct __attribute__((packed)) MirrorName {
 };
 static_assert(sizeof(MirrorName) == 16);
 
-struct __attribute__((packed)) LengthRequest {
-    uint64_t length;
-    uint32_t flags;
-};
-
 ObjLibError Ask(ObjHandle node, TrackingOperation operation, void* data, size_t length) {
     TrackingRequest request = {operation, static_cast<uint32_t>(length), 0, data};
     return GarnIoctl(node, IOCTLCMD_GARN_CHANGE_TRACKING, &request);
@@ -136,7 +131,7 @@ std::string NodeName(const char* format, Numbers... numbers) {
 
 bool MakeNode(const char* driver, const std::string& name, NodeRequest* request) {
     memcpy(request->name, name.c_str(), name.size() + 1);
-    const MLB_ReturnStatus status = Kernel_Syscall(makeNode, driver, request);
+    const MLB_ReturnStatus status = Kernel_Syscall(SYSCALL_MAKE_NODE, driver, request);
     if (status != MLB_OK) {
         CBT_LOG("Creating %s node %s failed with error 0x%x, %s.", driver, name.c_str(), status,
                 MLB_ReturnStatusToString(status));
@@ -209,7 +204,6 @@ bool GetFileHandle(const FileIODescriptor& file, uint64_t* handle) {
 
 // Makes the mirror's node and opens it in both ways.
 bool BuildMirror(ChangeTrackerMirror* mirror, FileIODescriptor* file) {
-    constexpr uint32_t allocates = 0x2400;
     constexpr uint16_t option = 256;
     auto request = std::make_unique<NodeRequest>();
     uint64_t source = 0;
@@ -219,7 +213,8 @@ bool BuildMirror(ChangeTrackerMirror* mirror, FileIODescriptor* file) {
         !GetFileHandle(mirror->destination, &destination) || size < 0) {
         return false;
     }
-    LengthRequest length = {static_cast<uint64_t>(size), allocates};
+    KernelFileLength length = {static_cast<uint64_t>(size),
+                               KERNEL_LENGTH_ALLOCATES | KERNEL_LENGTH_ZEROES};
     if (Kernel_Ioctl(mirror->destination.descriptor, IOCTLCMD_GARN_SET_FILE_LENGTH, &length) != 0) {
         Warning("DISKLIB-CBT   : Failed to grow destination file %s to %ld bytes.\n",
                 FileIO_Filename(&mirror->destination), size);

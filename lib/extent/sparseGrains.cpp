@@ -340,13 +340,14 @@ bool TransferRun(const SparseExtent* extent, const IOVector* vector, uint64_t do
 
 ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool awaited) {
     SparseExtent* extent = SparseOf(base);
-    if (extent->compressor != nullptr || !extent->MayServeAtOnce(awaited) || !IOV_HasData(vector) ||
-        !SparseExtentEnterToLook(extent, !vector->read)) {
+    if (!IOV_HasData(vector) || !SparseExtentEnterToLook(extent, !vector->read)) {
         return ExtentDirect::No;
     }
     std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
     const uint64_t startSector = vector->startSector - extent->params.startSector;
-    SparseRun run = LookUp(extent, startSector, vector->numSectors);
+    // Not before: the extent gets another file while the gate is shut.
+    const bool possible = extent->compressor == nullptr && extent->MayServeAtOnce(awaited);
+    SparseRun run = possible ? LookUp(extent, startSector, vector->numSectors) : SparseRun{};
     if (run.kind != EXTENT_RUN_HELD && run.numSectors == vector->numSectors && vector->read) {
         counts -= GTCacheVisitors::looks + GTCacheVisitors::calls;
         return run.kind == EXTENT_RUN_ABSENT ? ExtentDirect::Absent : ExtentDirect::Zeros;

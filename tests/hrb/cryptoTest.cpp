@@ -18,8 +18,9 @@ protected:
         if (IsSkipped()) {
             return;
         }
+        // Once it is loaded, its file must stay as it is.
         fs::copy_file(TEST_PLUGINS "/testPolicies.so", "/lib64/libsurnelCommon.so",
-                      fs::copy_options::overwrite_existing);
+                      fs::copy_options::skip_existing);
         // A key provider with keys for all ids, until it has lost one.
         KeyLocator_SetSource([](const KeyLocator* link, CryptoKey** key) {
             const std::string id = KeyLocator_GetIndirect(link)->fqid.keyId;
