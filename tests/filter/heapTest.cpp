@@ -47,6 +47,9 @@ public:
     }
 
     std::map<void*, uint64_t> blocks;  // with their usable sizes
+    // Looks beside the block, where other threads may be at work. Without it, what was asked for is
+    // used.
+    uint64_t (*usableSize)(const void* block) = nullptr;
 
 private:
     void Add(uint64_t size) {
@@ -56,7 +59,7 @@ private:
             return;
         }
         EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % std::max<uint64_t>(alignment, 16), 0U);
-        const uint64_t usable = DLM_malloc_usable_size(block);
+        const uint64_t usable = usableSize != nullptr ? usableSize(block) : size;
         EXPECT_GE(usable, size);
         memset(block, Pattern(block), usable);
         EXPECT_TRUE(blocks.emplace(block, usable).second);
@@ -431,6 +434,7 @@ TEST(ChunkAllocator, KnowsItsChunksWhereverItsMemoryComesFrom) {
                 return DLM_memalign(space, alignment, size, 0, nullptr);
             },
             [=](void* block) { DLM_free(space, block, true); });
+        use.usableSize = DLM_malloc_usable_size;
         std::vector<char> own(50000);
         for (int round = 0; round < 20; round++) {
             use.Run(1000, 200000);
