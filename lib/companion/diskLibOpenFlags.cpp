@@ -48,9 +48,7 @@ DiskLibError SetDigestFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool s
 }
 
 DiskLibError SetObjectFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
-    const Extent* extent = handle->chain->links->extents;
-    const auto getHandle = extent->interface->GetObjHandle;
-    const ObjHandle object = getHandle != nullptr ? getHandle(extent) : 0;
+    const ObjHandle object = ExtentGetObjHandle(handle->chain->links->extents);
     return object != 0 ? DiskLib_MakeErrorFromObj(
                              ObjLib_SetOpenFlags(object, GarnFlatGetObjOpenFlags(flags), set))
                        : DISKLIB_UNSUPPORTEDFEATURE;

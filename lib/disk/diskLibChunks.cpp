@@ -124,9 +124,7 @@ DiskLibError TrackAllocation(const char* operation, DiskLibHandle handle,
     if (!DiskLibHandleIsValid(handle)) {
         return DISKLIB_INVAL;
     }
-    const Extent* extent = handle->chain->links->extents;
-    const auto getHandle = extent->interface->GetObjHandle;
-    const ObjHandle object = getHandle != nullptr ? getHandle(extent) : 0;
+    const ObjHandle object = ExtentGetObjHandle(handle->chain->links->extents);
     const ObjLibError error = object != 0 ? track(object, offset) : OBJLIB_UNSUPPORTED;
     if (error == OBJLIB_SUCCESS || ObjLib_GetErrorType(error) == OBJLIB_UNSUPPORTED) {
         return DISKLIB_SUCCESS;

@@ -234,9 +234,7 @@ private:
 
     // Last, as nothing that comes after it could fail then.
     DiskLibError GoBack() {
-        Extent* extent = mRequest->source->extents;
-        const auto getHandle = extent->interface->GetObjHandle;
-        const ObjHandle snapshot = getHandle != nullptr ? getHandle(extent) : 0;
+        const ObjHandle snapshot = ExtentGetObjHandle(mRequest->source->extents);
         mIsReverted = true;
         const DiskLibError error =
             Revert(mParent, mParentID, snapshot, mRequest->source->descriptor->logName);

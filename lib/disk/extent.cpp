@@ -192,6 +192,11 @@ DiskLibError ExtentSyncData(Extent* extent) {
     return sync != nullptr ? sync(extent) : DISKLIB_SUCCESS;
 }
 
+uint32_t ExtentGetObjHandle(const Extent* extent) {
+    const auto get = extent->interface->GetObjHandle;
+    return get != nullptr ? get(extent) : 0;
+}
+
 DiskLibError ExtentGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size) {
     *size = {};
     size->flags = UINT32_MAX;

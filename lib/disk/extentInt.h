@@ -286,6 +286,7 @@ DiskLibError ExtentGetAllocatedSectorChunks(Extent* extent, uint64_t chunkSize, 
 DiskLibError ExtentDiffAllocatedSectorChunks(Extent* extent, Extent* other, uint64_t chunkSize,
                                              uint64_t start, uint64_t count, BitVector* chunks);
 DiskLibError ExtentSyncData(Extent* extent);
+uint32_t ExtentGetObjHandle(const Extent* extent);  // of the object with the data, or 0
 DiskLibError ExtentGetSize(Extent* extent, uint32_t flags, DiskLibSizeInfo* size);
 DiskLibError ExtentGetSpaceUsedInfo(Extent* extent, ExtentSpaceUsed* used);
 DiskLibError ExtentGetUnmapInfo(Extent* extent, DiskLibUnmapInfo* info);

@@ -69,12 +69,6 @@ DulseStatus SettlePolicy(const char* path, ObjType objType, std::string* policy)
     return DULSE_SUCCESS;
 }
 
-ObjHandle ObjectOf(DiskLibHandle disk) {
-    const Extent* extent = disk->chain->links->extents;
-    const auto GetObjHandle = extent->interface->GetObjHandle;
-    return GetObjHandle != nullptr ? GetObjHandle(extent) : 0;
-}
-
 // The disk's information, which has object parameters.
 DulseStatus GetObjectInfo(FiltLibContext* context, OwnedDiskLibInfo* info) {
     const char* path = context->diskPath.c_str();
@@ -162,7 +156,7 @@ DulseStatus FiltLib_LwdDiskOpen(const char* path, DiskLibHandle* disk, int32_t* 
         .fileName = path, .flags = OPEN_DIRECT | OPEN_LOCK, .aioMgrName = ioManager};
     DiskLibError error = DiskLib_OpenEx(&request, disk);
     if (DiskLibOk(error)) {
-        *descriptor = ObjLib_GetPosixFD(ObjectOf(*disk));
+        *descriptor = ObjLib_GetPosixFD(ExtentGetObjHandle((*disk)->chain->links->extents));
         error = DiskLib_VDFMNotifyUnstun(*disk);
         if (!DiskLibOk(error)) {
             FiltLib_LwdDiskClose(path, disk);
@@ -214,7 +208,8 @@ DulseStatus FiltLib_DiskTakeSnapshot(FiltLibContext* context, ObjSnapshotParams*
         }
         own->keys = destination->keys;
     }
-    const ObjLibError error = ObjLib_Snapshot(ObjectOf(context->disk), params);
+    const ObjLibError error =
+        ObjLib_Snapshot(ExtentGetObjHandle(context->disk->chain->links->extents), params);
     own->keys = ownKeys;
     params->destination = destination;
     if (params->metadata != nullptr) {

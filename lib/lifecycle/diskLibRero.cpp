@@ -221,8 +221,7 @@ DiskLibError CheckState(const Return& state) {
 
 DiskLibError Commit(Return* state, const char* snapshot, uint8_t flag, DiskLibProgressFunc progress,
                     void* progressData) {
-    const Extent* extent = state->disk->chain->links->extents;
-    const auto getHandle = extent->interface->GetObjHandle;
+    const ObjHandle object = ExtentGetObjHandle(state->disk->chain->links->extents);
     const std::unique_ptr<DiskLibProgressRecord> record(
         DiskLibProgressRecordCreate(state->info->capacity, progress, progressData));
     GarnProgress objProgress(record.get());
@@ -232,8 +231,7 @@ DiskLibError Commit(Return* state, const char* snapshot, uint8_t flag, DiskLibPr
     payload->progress = record != nullptr ? &objProgress.block : nullptr;
     CommitRequest data = {commitRequest, sizeof(CommitPayload), 0, payload.get(), 0};
     const ObjIoctlRequest request = {.command = commitCommand, .data = &data};
-    const ObjLibError objError =
-        getHandle != nullptr ? ObjLib_Ioctl(getHandle(extent), &request) : OBJLIB_UNSUPPORTED;
+    const ObjLibError objError = object != 0 ? ObjLib_Ioctl(object, &request) : OBJLIB_UNSUPPORTED;
     payload->base[sizeof payload->base - 1] = '\0';
     DiskLibError error = DiskLib_MakeErrorFromObj(objError);
     if (DiskLibOk(error) && payload->base[0] == '\0') {

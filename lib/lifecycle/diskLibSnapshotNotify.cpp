@@ -12,8 +12,7 @@ namespace {
 void HintStorage(DiskLibHandle handle, bool hasFailed) {
     const DiskLink* link = handle->chain->links;
     const Extent* extent = link->extents;
-    const auto getHandle = extent->interface->GetObjHandle;
-    const ObjHandle object = getHandle != nullptr ? getHandle(extent) : 0;
+    const ObjHandle object = ExtentGetObjHandle(extent);
     ObjType type = OBJ_TYPE_NONE;
     if (object == 0 || extent->params.type != EXTENT_BREL_SPARSE ||
         ObjLib_GetObjTypeFromHandle(object, &type) != OBJLIB_SUCCESS) {
