@@ -230,7 +230,8 @@ FiltLibFilterEntry* FiltLibConfigAllocFilterInfo(const char* name, const char* c
 DULSE_DiskProperty* FiltLibConfigAllocProp(const char* key, const char* value);
 DulseStatus FiltLibDiskRecreateConfig(FiltLibContext* context, int32_t flags,
                                       FiltLibFilterConfig** config);
-// A policy for one filter with its properties as they are, whatever characters they hold.
+// A policy for one filter with its properties as they are, whatever characters they hold. NULL
+// when one lacks its key or value.
 char* FiltLibCreatePolicyForFilter(const char* name, DULSE_DiskProperty* const* properties);
 // Storage policies, by the library that knows them (storagePolicy.cpp).
 DulseStatus FiltLibSOAP_GetFilterConfig(const char* policy, FiltLibFilterConfig** config,

@@ -296,14 +296,7 @@ DulseStatus FiltLibDiskRecreateConfig(FiltLibContext* context, int32_t flags,
         }
         FiltLibFilterEntry* entry =
             FiltLibConfigAllocFilterInfo(filter->name, filter->info->filterClass, flags);
-        DULSE_DiskProperty** properties = nullptr;
-        if (filter->ops.propertiesGet != nullptr) {
-            filter->ops.propertiesGet(filter, &properties);
-        }
-        CopyProperties(entry, properties);
-        if (properties != nullptr && filter->ops.propertiesFree != nullptr) {
-            filter->ops.propertiesFree(filter, properties);
-        }
+        CopyProperties(entry, FiltLibFilterProperties(filter).get());
         if (found == nullptr) {
             found = NewConfig();
         }
@@ -411,6 +404,9 @@ char* FiltLibCreatePolicyForFilter(const char* name, DULSE_DiskProperty* const* 
     PolicyWriter policy;
     policy.BeginFilter(name);
     for (uint32_t i = 0; i < Count(properties); i++) {
+        if (properties[i]->key == nullptr || properties[i]->value == nullptr) {
+            return nullptr;
+        }
         policy.AddProperty(properties[i]->key, properties[i]->value);
     }
     policy.EndFilter();

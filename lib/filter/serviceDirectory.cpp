@@ -19,7 +19,7 @@ const Service services[] = {
     {DULSE_HEAP_API_V2, &dulseHeapApiV2},       {DULSE_POLL_API_V1, &dulsePollApiV1},
     {DULSE_SCSI_API_V1, &dulseScsiApiV1},       {DULSE_TIMER_API_V1, &dulseTimerApiV1},
     {DULSE_VM_API_V1, &dulseVmApiV1},           {DULSE_WORK_API_V1, &dulseWorkApiV1},
-    {DULSE_INTERNAL_API, &dulseInternalApi},    {DULSE_INTERNAL_API, &dulseInternalApi},
+    {DULSE_INTERNAL_API, &dulseInternalApi},
 };
 
 }  // namespace

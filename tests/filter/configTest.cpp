@@ -127,6 +127,7 @@ TEST(FilterConfig, KeepsWhatADiskHasUnlessAskedOtherwise) {
     policyFilter.ops = ops;
     listFilter.name = "l";
     listFilter.info = &encryption;
+    listFilter.ops.propertiesGet = [](FiltLibDiskFilter*, DULSE_DiskProperty***) {};
     listFilter.specList = true;
     FiltLibContext context{};
     context.filters[FILTLIB_DISK_FILTER_CLASS_REMOTE_READ] = &opener;
