@@ -139,7 +139,7 @@ struct FiltLibQueue {
 // The filters of one open disk.
 struct FiltLibContext {
     DiskLibHandle disk;
-    uint64_t fileId;  // the kernel's, of the disk's file; all ones without I/O
+    uint64_t fileId;  // the kernel's, of the file behind its filters; all ones without I/O
     std::string diskPath;
     std::unordered_map<std::string, FiltLibSidecar*> sidecars;  // open ones, by "FILTER_KEY"
     std::array<FiltLibDiskFilter*, filtLibNumClasses> filters;  // by class, from 1

@@ -11,6 +11,7 @@
 
 #include "base/owned.h"
 #include "base/verify.h"
+#include "disk/ioFiltersInt.h"
 #include "filter/diskLibVDFM.h"
 #include "filter/diskServicesInt.h"
 #include "filter/notificationInt.h"
@@ -178,10 +179,6 @@ std::unique_ptr<FiltLibContext> NewContext(DiskLibHandle disk, const DiskLibInfo
     context->diskPath = info->numLinks > 0 ? info->linkFileNames[0] : "";
     context->openedWithoutIO = (info->openFlags & OPEN_NOIO) != 0;
     context->fileId = UINT64_MAX;
-    if ((info->openFlags & (OPEN_NOIO | OPEN_HOSTEDIO)) == 0 &&
-        !DiskLibOk(DiskLib_GetDiskFHIDAtOffset(disk, 0, &context->fileId, nullptr))) {
-        context->fileId = UINT64_MAX;
-    }
     context->capacity = info->capacity * DISKLIB_SECTOR_SIZE;
     context->logicalSectorSize = info->logicalSectorSize;
     context->physicalSectorSize = info->physicalSectorSize;
@@ -417,6 +414,8 @@ DulseStatus FiltLibEnableDiskIO(FiltLibContext* context) {
     if (context->channel != nullptr) {
         return DULSE_SUCCESS;
     }
+    ObjHandle file = 0;
+    DiskLibVDFMGetMetaHandles(context->disk, &file, &context->fileId);
     const DulseStatus status = FiltLibAttachToFiltMod(context);
     if (status != DULSE_SUCCESS) {
         Log("FiltLib: FiltLibAttachToFiltMod failed with error: \"%s\" (%d).\n",

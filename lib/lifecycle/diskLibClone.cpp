@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <string>
 
+#include "base/isZeroInt.h"
 #include "base/owned.h"
 #include "base/util.h"
 #include "companion/diskLibBlockTrack.h"
@@ -407,8 +408,9 @@ private:
         progressRecord.to = progressRecord.total;
         error = CopyByStorage(destination);
         if (!DiskLibOk(error) && error != DISKLIB_CANCELLED) {
-            error = DiskLibCopyAllocated(source, destination, wholeChain, fresh,
-                                         DiskLibCloneProgress, &progressRecord);
+            error = DiskLibCopyAllocated(source, destination, wholeChain,
+                                         fresh && ReadsAsZeros(destination), DiskLibCloneProgress,
+                                         &progressRecord);
         }
         if (DiskLibOk(error)) {
             error = DiskLibCloneDone(source, destination, info->CID, DiskLibCloneProgress,
@@ -425,6 +427,14 @@ private:
                                                 &progressRecord);
         }
         return DiskLibOk(error) ? error : Failed(error, "finalize the copy");
+    }
+
+    // A filter that encrypts makes noise of what the new file doesn't hold.
+    static bool ReadsAsZeros(DiskLibHandle destination) {
+        uint8_t data[DISKLIB_SECTOR_SIZE];
+        return !destination->filtered ||
+               (DiskLibOk(DiskLib_Read(destination, 0, 1, data, nullptr, nullptr)) &&
+                IsZero(data, sizeof data));
     }
 
     // Any failure but a cancellation leaves it to the library.

@@ -75,6 +75,64 @@ TEST_F(IOPathTest, AnEncryptingFilterLeavesNothingInTheClear) {
     }
 }
 
+// From a plain disk's copy, over a snapshot of that and its copy, back to one link that grows.
+TEST_F(IOPathTest, AnEncryptedDiskStaysSoAllItsLife) {
+    Encrypt("cache-29");
+    DiskModel model(capacity, 1);
+    disk = Open(path);
+    model.WriteRandomly(disk, 60);
+    const auto clone = [&](const std::string& name, const char* list) {
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, volume + "/" + name, capacity);
+        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+        param.spifSpecList = list;
+        param.flags |= list != nullptr ? CREATE_CHANGE_CONFIG : 0;
+        ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+    };
+    const auto reopen = [&](const std::string& name, DiskLibOpenFlags flags = OPEN_LOCK) {
+        Close();
+        disk = Open(volume + "/" + name, flags | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+    };
+    const auto expectEncrypted = [&](const std::string& name) {
+        const std::string stored = ReadFile(volume + "/" + name);
+        const std::string clear(model.data.begin(), model.data.end());
+        const std::string zeros(DISKLIB_SECTOR_SIZE, '\0');
+        for (size_t i = 0; i < clear.size(); i += DISKLIB_SECTOR_SIZE) {
+            const std::string sector = clear.substr(i, DISKLIB_SECTOR_SIZE);
+            ASSERT_TRUE(sector == zeros || stored.compare(i, DISKLIB_SECTOR_SIZE, sector) != 0)
+                << name << " " << i / DISKLIB_SECTOR_SIZE;
+        }
+    };
+    clone("base.qld", "cache-29");
+    reopen("base.qld");
+    model.ExpectEqual(disk);
+    expectEncrypted("base-flat.qld");
+
+    DiskLibCreateParam param = {};
+    const std::string child = volume + "/child.qld";
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+    ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+    reopen("child.qld");
+    model.WriteRandomly(disk, 30);
+    clone("copy.qld", nullptr);
+    model.ExpectEqual(disk);
+    reopen("copy.qld");
+    model.ExpectEqual(disk);
+    expectEncrypted("copy-flat.qld");
+
+    reopen("child.qld", OPEN_LOCK | OPEN_LOCKFORNS);
+    ASSERT_DISK_OK(DiskLib_SyncCombine(disk, 0, 2, nullptr, nullptr));
+    model.ExpectEqual(disk);
+    Close();
+    const std::string base = volume + "/base.qld";
+    ASSERT_DISK_OK(DiskLib_Grow(base.c_str(), nullptr, capacity + 1000, false, nullptr, nullptr));
+    reopen("base.qld");
+    model.ExpectEqual(disk);
+    expectEncrypted("base-flat.qld");
+    EXPECT_DISK_OK(Write(capacity, 1, 3));
+    EXPECT_EQ(ReadFile(volume + "/base-flat.qld")[diskBytes], 3 ^ key);
+}
+
 // Many requests at once, more than the rings hold, and some that fail.
 TEST_F(IOPathTest, RequestsOfManyThreadsFindTheirWay) {
     Encrypt("cache-29");
