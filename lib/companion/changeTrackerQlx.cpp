@@ -9,6 +9,7 @@
 #include "companion/changeTrackerInt.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/diskLibIOInt.h"
+#include "disk/nativeSnapshotsInt.h"
 #include "extent/garnInt.h"
 #include "io/file.h"
 #include "platform/kernelCalls.h"
@@ -350,6 +351,30 @@ ObjLibError ChangeTrackerQlx_UpdateHandle(DiskLibHandle handle, uint64_t fileHan
     return tracker != nullptr && tracker->kernel != nullptr
                ? Ask(tracker->kernel->node, TRACKING_HANDLE, &fileHandle, sizeof fileHandle)
                : OBJLIB_SUCCESS;
+}
+
+bool ChangeTrackerQlx_GetTarget(DiskLibHandle handle, KernelTarget* target) {
+    if (!ChangeTrackerQlx_IsActive(handle)) {
+        return ChainQlxGetTarget(handle->chain, target);
+    }
+    const KernelTracking& kernel = *handle->changeTracker.load()->kernel;
+    *target = {kernel.dataHandle, kernel.dataFileID};
+    return true;
+}
+
+DiskLibError ChangeTrackerQlx_SetTarget(DiskLibHandle handle, const KernelTarget* target) {
+    DiskLibWaitForRequests(handle);
+    if (!ChangeTrackerQlx_IsActive(handle)) {
+        ChainQlxSetTarget(handle->chain, target);
+        return DISKLIB_SUCCESS;
+    }
+    const ObjLibError error = ChangeTrackerQlx_UpdateHandle(handle, target->fileID);
+    if (error == OBJLIB_SUCCESS) {  // the requests go there when the tracking ends
+        KernelTracking* kernel = handle->changeTracker.load()->kernel.get();
+        kernel->dataHandle = target->handle;
+        kernel->dataFileID = target->fileID;
+    }
+    return DiskLib_MakeErrorFromObj(error);
 }
 
 uint32_t ChangeTrackerQlx_GetFD(DiskLibHandle handle) {

@@ -14,6 +14,7 @@ struct ChangeTracker;
 struct ChangeTrackerMirror;
 struct ChangeTrackerProgress;
 struct FileIODescriptor;
+struct KernelTarget;
 
 extern "C" {
 
@@ -33,6 +34,10 @@ ObjLibError ChangeTrackerQlx_ChangeDiskCapacity(uint32_t objHandle, uint64_t cap
                                                 uint32_t flag);
 // The node stands before another file, by the kernel's number.
 ObjLibError ChangeTrackerQlx_UpdateHandle(DiskLibHandle handle, uint64_t fileHandle);
+// Where the disk's requests go behind the node, if there is one. FALSE for disks that the kernel
+// doesn't know. Those in flight are waited for before they go elsewhere.
+bool ChangeTrackerQlx_GetTarget(DiskLibHandle handle, KernelTarget* target);
+DiskLibError ChangeTrackerQlx_SetTarget(DiskLibHandle handle, const KernelTarget* target);
 // The number of the tracking file's descriptor, for hosts that hand it on.
 uint32_t ChangeTrackerQlx_GetFD(DiskLibHandle handle);
 bool ChangeTrackerQlx_SetFD(DiskLibHandle handle, uint32_t descriptor);

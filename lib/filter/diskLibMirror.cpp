@@ -1,5 +1,4 @@
 // Mirrors: nodes of the hypervisor's kernel that write to a disk's file and to another place.
-#include "companion/changeTrackerInt.h"
 #include "companion/changeTrackerQlx.h"
 #include "disk/diskLibFilters.h"
 #include "disk/diskLibIOInt.h"
@@ -42,12 +41,8 @@ bool GetTarget(DiskLibHandle handle, bool metadata, KernelTarget* target) {
     if (metadata && DiskLib_VDFMIsFiltering(handle)) {
         return DiskLibVDFMGetMetaHandles(handle, &target->handle, &target->fileID);
     }
-    if (metadata && ChangeTrackerQlx_IsActive(handle)) {
-        const KernelTracking& tracking = *handle->changeTracker.load()->kernel;
-        *target = {tracking.dataHandle, tracking.dataFileID};
-        return true;
-    }
-    return ChainQlxGetTarget(handle->chain, target);
+    return metadata ? ChangeTrackerQlx_GetTarget(handle, target)
+                    : ChainQlxGetTarget(handle->chain, target);
 }
 
 DiskLibError SetTarget(DiskLibHandle handle, bool metadata, const KernelTarget& target) {
@@ -55,20 +50,12 @@ DiskLibError SetTarget(DiskLibHandle handle, bool metadata, const KernelTarget& 
         return Failed("set VDFM meta handles",
                       DiskLibVDFMSetNewMetaHandles(handle, target.handle, target.fileID));
     }
+    if (metadata) {
+        return Failed("update CBT handle", ChangeTrackerQlx_SetTarget(handle, &target));
+    }
     DiskLibWaitForRequests(handle);
-    if (!metadata || !ChangeTrackerQlx_IsActive(handle)) {
-        ChainQlxSetTarget(handle->chain, &target);
-        return DISKLIB_SUCCESS;
-    }
-    const DiskLibError error =
-        Failed("update CBT handle",
-               DiskLib_MakeErrorFromObj(ChangeTrackerQlx_UpdateHandle(handle, target.fileID)));
-    if (DiskLibOk(error)) {  // where the requests go when the tracking ends
-        KernelTracking* tracking = handle->changeTracker.load()->kernel.get();
-        tracking->dataHandle = target.handle;
-        tracking->dataFileID = target.fileID;
-    }
-    return error;
+    ChainQlxSetTarget(handle->chain, &target);
+    return DISKLIB_SUCCESS;
 }
 
 }  // namespace

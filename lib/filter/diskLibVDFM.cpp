@@ -8,6 +8,7 @@
 #include "base/hashTable.h"
 #include "base/hostType.h"
 #include "base/owned.h"
+#include "companion/changeTrackerQlx.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibIOInt.h"
 #include "disk/ioFiltersInt.h"
@@ -94,18 +95,18 @@ DiskLibError CheckFilterable(DiskLibHandle handle) {
     return DISKLIB_SUCCESS;
 }
 
-// From here on the disk's requests go to the kernel's node.
+// From here on the disk's requests go to the kernel's node, behind that of its change tracking: so
+// they still do when the tracking ends.
 DiskLibError StartFiltering(DiskLibHandle handle) {
     const DiskLibError refusal = CheckFilterable(handle);
     if (!DiskLibOk(refusal)) {
         return refusal;
     }
     KernelTarget file = {};
-    if (!ChainQlxGetTarget(handle->chain, &file)) {
+    if (!ChangeTrackerQlx_GetTarget(handle, &file)) {
         VDFM_LOG("The disk doesn't lie on a volume of the kernel.");
         return DISKLIB_NOTSUPPORTED;
     }
-    DiskLibWaitForRequests(handle);
     const VDFMContext* vdfm = handle->vdfm;
     KernelTarget node = {};
     const ObjLibError error = VDFMlib_StartFiltering(
@@ -115,9 +116,14 @@ DiskLibError StartFiltering(DiskLibHandle handle) {
         VDFM_LOG("VDFMlib_StartFiltering failed: %s (0x%lx).", ObjLib_Err2String(error), error);
         return DiskLib_MakeErrorFromObj(error);
     }
-    ChainQlxSetTarget(handle->chain, &node);
-    handle->filtered = true;
-    return DISKLIB_SUCCESS;
+    const DiskLibError targetError = ChangeTrackerQlx_SetTarget(handle, &node);
+    handle->filtered = DiskLibOk(targetError);
+    if (!handle->filtered) {
+        VDFM_LOG("ChangeTrackerQLX_UpdateHandle failed: %s (0x%x).",
+                 DiskLib_Err2String(targetError), targetError);
+        VDFMlib_StopFiltering(vdfm->filters.get(), nullptr, nullptr);
+    }
+    return targetError;
 }
 
 DiskLibError Attach(DiskLibHandle handle, const char* name, bool permanent) {
@@ -269,7 +275,7 @@ void DiskLibVDFMShutdown(DiskLibHandle handle) {
             VDFM_WARNING("VDFMlib_StopFiltering failed: %s (0x%lx).", ObjLib_Err2String(error),
                          error);
         }
-        ChainQlxSetTarget(handle->chain, &file);
+        ChangeTrackerQlx_SetTarget(handle, &file);
         handle->filtered = false;
     }
     handle->vdfm = nullptr;

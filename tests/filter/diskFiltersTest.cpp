@@ -2,6 +2,7 @@
 #include "disk/diskLibFilters.h"
 
 #include "base/bitVector.h"
+#include "companion/diskLibBlockTrack.h"
 #include "filterFixture.h"
 #include "filteredDisk.h"
 #include "support/brelStore.h"
@@ -253,6 +254,10 @@ protected:
         return filters->TakeCalls().find("cache-29 ioStart") != std::string::npos;
     }
 
+    DiskLibError Set(const char* list) {
+        return DiskLib_SetSpifFilters(disk, list, nullptr, nullptr, nullptr, nullptr, nullptr);
+    }
+
     std::string filtered;
 };
 
@@ -292,6 +297,21 @@ TEST_F(FilteredLifeTest, RequestsPassTheFiltersWhateverHappens) {
     filters->On("cache-29 open", DULSE_FAILURE);
     DiskLibHandle refused = nullptr;
     EXPECT_FALSE(DiskLibOk(DiskLib_Open(filtered.c_str(), OPEN_LOCK, nullptr, &refused)));
+}
+
+// Both have a node of the kernel before the disk's data, and come and go in any order.
+TEST_F(FilteredLifeTest, ChangeTrackingLeadsNoRequestPastTheFilters) {
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(path);
+    ASSERT_DISK_OK(DiskLib_BlockTrackActivate(disk, 0, true, CHANGETRACKER_TYPE_NORMAL));
+    EXPECT_DISK_OK(Set("cache-29"));
+    EXPECT_TRUE(WriteSeen());
+    ASSERT_DISK_OK(DiskLib_BlockTrackDeactivate(disk));
+    EXPECT_TRUE(WriteSeen());
+    ASSERT_DISK_OK(DiskLib_BlockTrackActivate(disk, 0, true, CHANGETRACKER_TYPE_NORMAL));
+    EXPECT_TRUE(WriteSeen());
+    EXPECT_DISK_OK(Set(""));
+    EXPECT_FALSE(WriteSeen());
 }
 
 // The data as the filter shows it, or as it left it.

@@ -311,7 +311,7 @@ namespace {
 FilterModule* module;
 
 struct OpenNode {
-    std::shared_ptr<FilterModule::Node> node;
+    std::string path;
     uint32_t inFlight = 0;
 };
 std::mutex openLock;
@@ -321,10 +321,11 @@ std::map<AIOHandle*, OpenNode> openNodes;
 AIOMgrError Open(AIOMgrEntry* entry, AIOHandle* handle, const char* path, uint32_t access,
                  uint32_t action) {
     const AIOMgrError error = gSimpleAIOMgr.Open(entry, handle, path, access, action);
-    const std::shared_ptr<FilterModule::Node> node = module->NodeAt(path);
-    if (error == AIOMGR_SUCCESS && node != nullptr) {
+    const std::string name = path;
+    if (error == AIOMGR_SUCCESS &&
+        (name.starts_with(folder) || name.starts_with("/garn/devices/cbt"))) {
         const std::lock_guard guard(openLock);
-        openNodes[handle].node = node;
+        openNodes[handle].path = path;
     }
     return error;
 }
@@ -343,8 +344,9 @@ std::shared_ptr<FilterModule::Node> Begin(AIOHandle* handle) {
     if (found == openNodes.end()) {
         return nullptr;
     }
-    found->second.inFlight++;
-    return found->second.node;
+    std::shared_ptr<FilterModule::Node> node = module->NodeBehind(found->second.path);
+    found->second.inFlight += node != nullptr ? 1 : 0;
+    return node;
 }
 
 void End(AIOHandle* handle) {
@@ -516,6 +518,17 @@ std::shared_ptr<FilterModule::Node> FilterModule::NodeAt(const std::string& path
     const std::lock_guard guard(mLock);
     const auto found = mNodes.find(path);
     return found != mNodes.end() ? found->second : nullptr;
+}
+
+std::shared_ptr<FilterModule::Node> FilterModule::NodeBehind(const std::string& path) const {
+    const std::lock_guard guard(mLock);
+    for (const auto& [nodePath, node] : mNodes) {
+        std::error_code error;
+        if (fs::equivalent(path, nodePath, error)) {
+            return node;
+        }
+    }
+    return nullptr;
 }
 
 uint32_t FilterModule::CreateNode(uint64_t fileID, const std::string& name) {

@@ -61,6 +61,8 @@ public:
     };
     struct Node;
     std::shared_ptr<Node> NodeAt(const std::string& path) const;
+    // Other nodes may stand before one of the module's.
+    std::shared_ptr<Node> NodeBehind(const std::string& path) const;
     void Queue(const std::shared_ptr<Node>& node, Operation operation);
 
 private:

@@ -252,9 +252,10 @@ size_t GarnVolumes::NumTrackingNodes() const {
     return std::distance(fs::directory_iterator(trackingFolder), {}) - 1;
 }
 
-int GarnVolumes::TrackChanges(void* argument) {
+int GarnVolumes::TrackChanges(const std::string& node, void* argument) {
     constexpr uint32_t fetch = 2;
     constexpr uint32_t disconnect = 4;
+    constexpr uint32_t setFile = 6;
     const uint32_t operation = At<uint32_t>(argument, 0)->value;
     auto* data = At<uint8_t*>(argument, 16)->value;
     if (operation == fetch) {
@@ -273,6 +274,11 @@ int GarnVolumes::TrackChanges(void* argument) {
             std::string(trackingFolder) + "/" + reinterpret_cast<const char*>(data);
         mFronts.erase(path);
         return fs::remove(path) ? 0 : ENOENT;
+    } else if (operation == setFile) {
+        const std::string file = mKernel->FileOf(At<uint64_t>(data, 0)->value);
+        fs::remove(node);
+        fs::create_hard_link(file, node);
+        mFronts[node].files = {file};
     }
     return 0;
 }
@@ -495,7 +501,7 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
         return refusal;
     }
     if (command == IOCTLCMD_GARN_CHANGE_TRACKING) {
-        return TrackChanges(argument);
+        return TrackChanges(path, argument);
     }
     if (command == IOCTLCMD_GARN_MIRROR) {
         return Mirror(path, argument);

@@ -61,7 +61,7 @@ private:
     uint32_t MapDevice(const uint64_t* arguments);
     // Nodes before one or two files.
     uint32_t CreateFront(const std::string& driver, const void* request);
-    int TrackChanges(void* argument);
+    int TrackChanges(const std::string& node, void* argument);
     int Mirror(const std::string& path, void* argument);
     int Ioctl(const std::string& path, uint32_t command, void* argument);
     int DeltaDisk(const Node& node, void* argument);
