@@ -285,7 +285,7 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
     if (!vector->read && handle->writesUntracked.load(std::memory_order_relaxed)) {
         DiskLibForgetChanges(handle);
     }
-    if (handle->filtered.load(std::memory_order_relaxed)) {
+    if (handle->filtered.load(std::memory_order_acquire)) {
         const DiskLibError error = DiskLibVDFMWake(handle);
         if (!DiskLibOk(error)) {
             return Answer(error, callback, clientData);

@@ -22,6 +22,9 @@ DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle handle, bool* detached);
 DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle handle);
 // Before a request of a disk that is `filtered`: its filters may be waiting for one.
 DiskLibError DiskLibVDFMWake(DiskLibHandle handle);
+// No request wakes the filters while these change: the kernel holds it back until the end.
+void DiskLibVDFMBeginChange(DiskLibHandle handle);
+void DiskLibVDFMEndChange(DiskLibHandle handle);
 // The file behind the kernel filters is another one, or has another size in bytes.
 DiskLibError DiskLibVDFMSetNewMetaHandles(DiskLibHandle handle, ObjHandle object, uint64_t fileID);
 DiskLibError DiskLibVDFMUpdateFileSize(DiskLibHandle handle, uint64_t size);

@@ -190,7 +190,9 @@ DiskLibError DiskLibApplyFilterConfig(std::unique_ptr<FilterChange>* change, Msg
     if (status != DULSE_ASYNC) {
         change->reset(begun);
     }
-    context.keep = status == DULSE_ASYNC || FiltLib_HasFilters(handle->filtLib);
+    // Requests look at the context of a disk that is open for them.
+    context.keep = status == DULSE_ASYNC || FiltLib_HasFilters(handle->filtLib) ||
+                   (handle->openFlags & (OPEN_NOIO | OPEN_NOFILTERS)) == 0;
     return DiskLib_MakeErrorFromFiltLib(status);
 }
 

@@ -2,6 +2,7 @@
 // is filtered from the first one on until it is closed.
 #include "filter/diskLibVDFM.h"
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,8 @@ struct VDFMContext {
     DiskLibCreateType createType;
     std::string aioMgrName;
     std::atomic<bool> lacksFilters = false;  // they didn't come back: the disk can't be used
+    std::mutex wakeLock;                     // around the next
+    bool isChanging = false;
 };
 
 namespace {
@@ -301,8 +304,22 @@ DiskLibError DiskLibVDFMWake(DiskLibHandle handle) {
     if (handle->vdfm->lacksFilters) {
         return DISKLIB_NOTSUPPORTED;
     }
-    return FiltLib_FiltersStunned(handle->filtLib) ? DiskLib_VDFMNotifyUnstun(handle)
-                                                   : DISKLIB_SUCCESS;
+    if (!FiltLib_FiltersStunned(handle->filtLib)) {
+        return DISKLIB_SUCCESS;
+    }
+    const std::lock_guard guard(handle->vdfm->wakeLock);
+    return handle->vdfm->isChanging ? DISKLIB_SUCCESS : DiskLib_VDFMNotifyUnstun(handle);
+}
+
+void DiskLibVDFMBeginChange(DiskLibHandle handle) {
+    const std::lock_guard guard(handle->vdfm->wakeLock);
+    handle->vdfm->isChanging = true;
+}
+
+void DiskLibVDFMEndChange(DiskLibHandle handle) {
+    const std::lock_guard guard(handle->vdfm->wakeLock);
+    handle->vdfm->isChanging = false;
+    DiskLib_VDFMNotifyUnstun(handle);
 }
 
 DiskLibError DiskLibVDFMSetNewMetaHandles(DiskLibHandle handle, ObjHandle object, uint64_t fileID) {

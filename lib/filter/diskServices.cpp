@@ -117,7 +117,7 @@ DulseStatus AbortBelow(FiltLibDiskFilter* filter, DULSE_DiskIO* request) {
 // --- Requests of the filter's own
 
 void FreeRequest(FiltLibDiskIOState* io) {
-    io->context->outstanding--;
+    io->context->allocated--;
     FiltLibFree(io->heap, io);
 }
 
@@ -161,7 +161,7 @@ DulseStatus AllocIO(FiltLibDiskFilter* filter, Heap* heap, uint32_t numVectors,
         io->completions[filter->filterClass].function = ReleaseWhenDone;
     }
     FiltLibDiskIOGive(io, filter->filterClass);
-    context->outstanding++;
+    context->allocated++;
     *request = io->request;
     return DULSE_SUCCESS;
 }

@@ -146,7 +146,8 @@ struct FiltLibContext {
     std::atomic<bool> storageChange;  // for FiltLib_MigrationStorageChange
     FiltLibQueue deferredCallbacks;
     std::atomic<uint32_t> state;        // FiltLibStateFlags
-    std::atomic<uint32_t> outstanding;  // requests that filters have
+    std::atomic<uint32_t> outstanding;  // the kernel's requests that filters have
+    std::atomic<uint32_t> allocated;    // filters' own
     std::atomic<uint32_t> submitted;    // of filters' own, in the kernel
     // The way to the kernel's filter module while the context is attached to it, with the
     // statistics that they share; else NULL.
@@ -246,6 +247,8 @@ void FiltLibDiskUnloadFilter(FiltLibDiskFilter* filter);
 bool FiltLibSupportedClass(const char* name, FiltLibDiskFilterClass* filterClass);
 // Fills the filter's operations from its information (filterOps.cpp).
 void FiltLibTraceWrapFilterOperations(FiltLibDiskFilter* filter);
+// Leaves it those that need no open disk. No request passes it until they are all back.
+void FiltLibTraceBlockFilterOperations(FiltLibDiskFilter* filter);
 
 // The names in a value like that of "iofilters", without their "spif:".
 struct FiltLibListedFilter {
@@ -282,6 +285,9 @@ bool FiltLibDiskHasCleartextConflict(FiltLibContext* context);
 // The way to the kernel (filterUpcall.cpp).
 DulseStatus FiltLibAttachToFiltMod(FiltLibContext* context);
 void FiltLibDetachFromFiltMod(FiltLibContext* context);
+// While the kernel holds new requests back: until the filters are through with those that they
+// have. FALSE when they keep some.
+bool FiltLibWaitForFilters(const FiltLibContext* context);
 // Statistics of a filter's requests; nothing happens while the context isn't attached.
 void FiltLibStatisticsOpened(FiltLibDiskFilter* filter);
 void FiltLibStatisticsClosed(FiltLibDiskFilter* filter);

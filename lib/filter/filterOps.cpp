@@ -69,6 +69,11 @@ FiltLibFilterOps WrapAll(const Ops* ops) {
     };
 }
 
+DulseStatus RefuseRequest(FiltLibDiskFilter* filter, DULSE_DiskIO* request) {
+    dulseDiskApiV1.Complete(filter, request, DULSE_IO_ERROR);
+    return DULSE_ASYNC;
+}
+
 }  // namespace
 
 FiltLibDiskFilter* FiltLibTraceGetCurrentFilter() {
@@ -77,6 +82,24 @@ FiltLibDiskFilter* FiltLibTraceGetCurrentFilter() {
 
 void FiltLibTraceSetCurrentFilter(FiltLibDiskFilter* filter) {
     currentFilter = filter;
+}
+
+void FiltLibTraceBlockFilterOperations(FiltLibDiskFilter* filter) {
+    const FiltLibFilterOps all = filter->ops;
+    filter->ops = {
+        .detach = all.detach,
+        .propertiesSet = all.propertiesSet,
+        .propertiesGet = all.propertiesGet,
+        .propertiesFree = all.propertiesFree,
+        .ioStart = RefuseRequest,
+        .propertiesValid = all.propertiesValid,
+        .requirements = all.requirements,
+        .attachV1 = all.attachV1,
+        .openV1 = all.openV1,
+        .attach = all.attach,
+        .open = all.open,
+        .environmentValid = all.environmentValid,
+    };
 }
 
 void FiltLibTraceWrapFilterOperations(FiltLibDiskFilter* filter) {

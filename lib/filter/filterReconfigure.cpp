@@ -9,7 +9,8 @@
 #include <memory>
 #include <span>
 
-#include "base/verify.h"
+#include "disk/ioFiltersInt.h"
+#include "filter/diskLibVDFM.h"
 #include "filter/notificationInt.h"
 #include "system/msgList.h"
 #include "system/preference.h"
@@ -384,16 +385,27 @@ DulseStatus AddFilters(const Change& change, const DiskLibInfo* info) {
     std::vector<FiltLibDiskFilter*> failed;
     for (uint32_t i = filtLibNumClasses - 1; i > 0; i--) {
         FiltLibDiskFilter* filter = context->filters[i];
-        const DulseStatus status =
-            filter != nullptr ? FiltLibDiskOpenFilter(filter, &params) : DULSE_SUCCESS;
-        if (status != DULSE_SUCCESS) {
-            TellFailure(change.messages, opening, filter->name, status);
-            KeepFirst(&result, status);
-            if (std::find(old.begin(), old.end(), filter) != old.end()) {
-                // The disk is in use, and its data has gone through the filter so far.
-                Panic("Filter %s failed to reopen disk\n", filter->name);
+        if (filter == nullptr || filter->info == nullptr) {
+            continue;
+        }
+        const DulseStatus status = FiltLibDiskOpenFilter(filter, &params);
+        if (status == DULSE_SUCCESS) {
+            if (filter->ops.close == nullptr) {  // it failed the last time
+                FiltLibTraceWrapFilterOperations(filter);
             }
+            continue;
+        }
+        TellFailure(change.messages, opening, filter->name, status);
+        KeepFirst(&result, status);
+        if (std::find(old.begin(), old.end(), filter) == old.end()) {
             failed.push_back(filter);
+        } else {
+            // The disk's data has gone through the filter so far, and mustn't go past it now.
+            Warning(
+                "FiltLib: Filter %s failed to reopen disk: it can't be used until a change "
+                "opens it.\n",
+                filter->name);
+            FiltLibTraceBlockFilterOperations(filter);
         }
     }
     for (FiltLibDiskFilter* filter : failed) {
@@ -404,10 +416,58 @@ DulseStatus AddFilters(const Change& change, const DiskLibInfo* info) {
     return result;
 }
 
-// All that can fail without harm comes before the filters that stay are closed.
-DulseStatus ExchangeFilters(const Change& change) {
+// Lets the filters write out what they hold, and keeps all requests from them.
+DulseStatus HaltFilters(const Change& change) {
     FiltLibContext* context = change.context;
-    const bool hasIO = !context->openedWithoutIO;
+    DulseStatus status = FiltLib_DiskStun(context, true, nullptr, nullptr, change.messages);
+    if (status == DULSE_SUCCESS) {
+        status = FiltLibDiskLibErrorToDULSEStatus(DiskLib_VDFMNotifyStun(context->disk));
+    }
+    return status == DULSE_SUCCESS && !FiltLibWaitForFilters(context) ? DULSE_BUSY : status;
+}
+
+// `info` is NULL when no filter is to stay.
+DulseStatus ExchangeFilters(const Change& change, const DiskLibInfo* info) {
+    FiltLibContext* context = change.context;
+    FiltLibDiskCloseFilters(context, 1);
+    for (FiltLibDiskFilter* filter : FiltersOf(context)) {
+        if (!change.Keeps(filter)) {
+            Unload(filter);
+        }
+    }
+    if (info != nullptr) {
+        return AddFilters(change, info);
+    }
+    context->stunCount = 0;  // nobody is left to be woken
+    if (!context->openedWithoutIO) {
+        FiltLibDisableDiskIO(context);
+    }
+    return DULSE_SUCCESS;
+}
+
+// Requests that come meanwhile wait in the kernel.
+DulseStatus ExchangeFiltersInUse(const Change& change, const DiskLibInfo* info) {
+    FiltLibContext* context = change.context;
+    DiskLibVDFMBeginChange(context->disk);
+    DulseStatus status = info != nullptr ? FiltLibEnableDiskIO(context) : DULSE_SUCCESS;
+    if (status != DULSE_SUCCESS) {
+        Log("FiltLib: Failed to enable disk IO: \"%s\" (%d).\n", FiltLib_ErrorToString(status),
+            status);
+    } else if (context->channel != nullptr) {
+        status = HaltFilters(change);
+    }
+    if (status == DULSE_SUCCESS) {
+        status = ExchangeFilters(change, info);
+    } else {
+        context->stunCount = 1;
+    }
+    DiskLibVDFMEndChange(context->disk);
+    return status;
+}
+
+// All that can fail without harm comes before the filters that stay are closed.
+DulseStatus FinishChange(const Change& change) {
+    FiltLibContext* context = change.context;
     std::unique_ptr<DiskLibInfo, InfoDeleter> info;
     if (FiltLibConfigCount(change.config) != 0) {
         DiskLibInfo* answer = nullptr;
@@ -422,26 +482,9 @@ DulseStatus ExchangeFilters(const Change& change) {
             Log("FiltLib: IO filters are not supported on persistent-memory disks.\n");
             return DULSE_NOT_SUPPORTED;
         }
-        const DulseStatus status = hasIO ? FiltLibEnableDiskIO(context) : DULSE_SUCCESS;
-        if (status != DULSE_SUCCESS) {
-            Log("FiltLib: Failed to enable disk IO: \"%s\" (%d).\n", FiltLib_ErrorToString(status),
-                status);
-            return status;
-        }
     }
-    FiltLibDiskCloseFilters(context, 1);
-    for (FiltLibDiskFilter* filter : FiltersOf(context)) {
-        if (!change.Keeps(filter)) {
-            Unload(filter);
-        }
-    }
-    if (info != nullptr) {
-        return AddFilters(change, info.get());
-    }
-    if (hasIO) {
-        FiltLibDisableDiskIO(context);
-    }
-    return DULSE_SUCCESS;
+    return context->openedWithoutIO ? ExchangeFilters(change, info.get())
+                                    : ExchangeFiltersInUse(change, info.get());
 }
 
 DulseStatus ChangeFilters(const Change& change) {
@@ -453,7 +496,7 @@ DulseStatus ChangeFilters(const Change& change) {
     if (status == DULSE_SUCCESS) {
         status = DetachFilters(change);
     }
-    return status == DULSE_SUCCESS ? ExchangeFilters(change) : status;
+    return status == DULSE_SUCCESS ? FinishChange(change) : status;
 }
 
 }  // namespace

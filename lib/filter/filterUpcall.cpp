@@ -26,6 +26,7 @@ struct FiltLibUpcallChannel {
     KernelWakeEntry* wakeEntries;
     uint32_t wakeIndex;
     std::mutex batchLock;
+    std::atomic<uint32_t> numHandlers;  // that run, and may be in a filter's code
     // Places of the submission ring that some thread has claimed and not filled yet.
     std::array<std::atomic<bool>, KernelSubmissionRing::numEntries> filling;
     // Of the slots for times.
@@ -354,6 +355,7 @@ void CompleteBatch(FiltLibContext* context) {
 void FiltLibUpcallProcessRings(void* data) {
     auto* context = static_cast<FiltLibContext*>(data);
     const KernelFilterRegion& region = context->channel->region;
+    context->channel->numHandlers++;
     KernelRingEntry posted;
     while (Take(region.posted, &region.places->posted, &posted)) {
         StartRequest(context, posted.request);
@@ -363,6 +365,7 @@ void FiltLibUpcallProcessRings(void* data) {
         CompleteRequest(StateAt(context->channel, completed.request), completed.status);
     }
     CompleteBatch(context);
+    context->channel->numHandlers--;
     UpcallReturn();
 }
 
@@ -492,6 +495,18 @@ void FiltLibDetachFromFiltMod(FiltLibContext* context) {
     }
     delete context->channel;
     context->channel = nullptr;
+}
+
+bool FiltLibWaitForFilters(const FiltLibContext* context) {
+    constexpr int64_t pause = 1000;
+    constexpr int attempts = 30000;
+    for (int i = 0; i < attempts; i++) {
+        if (context->outstanding == 0 && context->channel->numHandlers == 0) {
+            return true;
+        }
+        Util_Usleep(pause);
+    }
+    return false;
 }
 
 // --- For requests

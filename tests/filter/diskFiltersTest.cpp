@@ -311,7 +311,72 @@ TEST_F(FilteredLifeTest, ChangeTrackingLeadsNoRequestPastTheFilters) {
     ASSERT_DISK_OK(DiskLib_BlockTrackActivate(disk, 0, true, CHANGETRACKER_TYPE_NORMAL));
     EXPECT_TRUE(WriteSeen());
     EXPECT_DISK_OK(Set(""));
+    module->TakeRequests();
     EXPECT_FALSE(WriteSeen());
+    EXPECT_EQ(module->TakeRequests(), "");  // nobody is to be woken any more
+}
+
+// The host goes on, and the disk's data stays as the filter left it.
+TEST_F(FilteredLifeTest, NothingPassesAFilterThatDoesntOpenAgain) {
+    EXPECT_TRUE(WriteSeen());
+    filters->On("cache-29 open", DULSE_BUSY);
+    EXPECT_EQ(Set("cache-29:size=2"), DISKLIB_BUSY);
+    EXPECT_FALSE(DiskLibOk(Write(0, 1, 8)));
+    EXPECT_FALSE(DiskLibOk(Read(0)));
+    filters->On("cache-29 open", DULSE_SUCCESS);
+    filters->TakeCalls();
+    EXPECT_DISK_OK(Set("cache-29:size=3"));
+    EXPECT_EQ(filters->TakeCalls(),
+              "cache-29 propertiesValid, cache-29 propertiesSet, cache-29 open, cache-29 unstun");
+    EXPECT_TRUE(WriteSeen());
+}
+
+// A disk in use gets filters and loses them, while requests come from all sides.
+TEST_F(FilteredLifeTest, FiltersComeAndGoUnderLoad) {
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(path);
+    ASSERT_DISK_OK(Write(0, capacity, 0));
+    filters->On("ioStart", [this](const TestFilterCall& call) {
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+        api->PassOn(call.handle, call.Get<DULSE_DiskIO>());
+        return DULSE_ASYNC;
+    });
+    std::atomic<bool> isOver = false;
+    std::vector<std::thread> threads;
+    for (uint64_t thread = 0; thread < 4; thread++) {
+        threads.emplace_back([&, thread] {
+            std::vector<uint8_t> data(8 * DISKLIB_SECTOR_SIZE);
+            for (uint8_t i = 0; !isOver; i++) {
+                const uint64_t sector = thread * 700 + i * 2;
+                EXPECT_DISK_OK(Write(sector, 8, i));
+                EXPECT_DISK_OK(Read(sector, 8, data.data()));
+                EXPECT_EQ(data, std::vector<uint8_t>(data.size(), i));
+            }
+        });
+    }
+    Poll_InitDefault();
+    for (int round = 0; round < 30; round++) {
+        const char* list = round % 3 == 0   ? "cache-29,replication-10"
+                           : round % 3 == 1 ? "cache-29,dataProvider-20"
+                                            : "";
+        FilterOutcome outcome;
+        EXPECT_EQ(DiskLib_SetSpifFilters(disk, list, nullptr, nullptr, FilterOutcome::Store,
+                                         &outcome, nullptr),
+                  DISKLIB_ASYNC);
+        while (outcome.count == 0) {
+            Poll_LoopTimeout(false, nullptr, 0, 1000);
+        }
+        EXPECT_EQ(outcome.error, DiskLib_MakeErrorFromFiltLib(DULSE_STUN_REQUIRED));
+        EXPECT_DISK_OK(DiskLib_FlushFilters(disk, nullptr, nullptr, nullptr));
+        EXPECT_DISK_OK(Set(list));
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    isOver = true;
+    for (std::thread& thread : threads) {
+        thread.join();
+    }
+    EXPECT_DISK_OK(DiskLib_Close(std::exchange(disk, nullptr)));
+    Poll_Exit();
 }
 
 // The data as the filter shows it, or as it left it.

@@ -75,7 +75,7 @@ TEST_F(DiskServicesTest, FiltersMakeRequestsOfTheirOwn) {
         EXPECT_EQ(api->AbortBelow(handle, request), DULSE_NOT_SUPPORTED);
         api->Release(handle, request);
     }
-    EXPECT_EQ(disk->filtLib->outstanding, 0);
+    EXPECT_EQ(disk->filtLib->allocated, 0);
     EXPECT_EQ(Stored().substr(0, count * DISKLIB_SECTOR_SIZE),
               std::string(count * DISKLIB_SECTOR_SIZE, 3));
     DULSE_DiskIO* tooLarge = nullptr;

@@ -177,6 +177,10 @@ struct FilterModule::Attachment {
         *upcall.block = *question;
         guard.unlock();
         CallAt<Handler>(requestHandler, context);
+        if (upcall.block->kind == KERNEL_UPCALL_STUN ||
+            upcall.block->kind == KERNEL_UPCALL_UNSTUN) {
+            node->isStunned = upcall.block->kind == KERNEL_UPCALL_STUN;
+        }
         guard.lock();
         *question = *upcall.block;
         question = nullptr;
@@ -551,24 +555,24 @@ uint32_t FilterModule::CreateNode(uint64_t fileID, const std::string& name) {
 }
 
 void FilterModule::Queue(const std::shared_ptr<Node>& node, Operation operation) {
-    std::shared_ptr<Attachment> attachment;
-    {
-        const std::lock_guard guard(mLock);
-        attachment = node->attachment;
-    }
-    if (attachment == nullptr) {
-        Complete([=, this] {
-            operation.done(Perform(*node, operation.write, operation.offset,
-                                   operation.entries.data(),
-                                   static_cast<uint32_t>(operation.entries.size())));
-        });
+    const std::lock_guard guard(mLock);
+    if (node->attachment == nullptr) {
+        PerformDirectly(node, std::move(operation));
         return;
     }
     {
-        const std::lock_guard guard(attachment->lock);
-        attachment->waiting.push_back(std::move(operation));
+        const std::lock_guard attachmentGuard(node->attachment->lock);
+        node->attachment->waiting.push_back(std::move(operation));
     }
-    attachment->Signal();
+    node->attachment->Signal();
+}
+
+void FilterModule::PerformDirectly(const std::shared_ptr<Node>& node, Operation operation) {
+    mCompletions.push_back([=, this] {
+        operation.done(Perform(*node, operation.write, operation.offset, operation.entries.data(),
+                               static_cast<uint32_t>(operation.entries.size())));
+    });
+    mChanged.notify_all();
 }
 
 uint32_t FilterModule::Perform(const Node& node, bool write, uint64_t offset,
@@ -670,8 +674,6 @@ void FilterModule::Tell(const Node& node, KernelUpcallKind kind) {
     }
     if (attachment != nullptr) {
         attachment->Ask({.kind = kind});
-        attachment->node->isStunned = kind == KERNEL_UPCALL_STUN;
-        attachment->Signal();
     }
 }
 
@@ -722,7 +724,7 @@ uint32_t FilterModule::Release(uint64_t fileID) {
     }
     {
         std::unique_lock guard(attachment->lock);
-        if (busyAnswers > 0 || !attachment->inFlight.empty() || !attachment->waiting.empty()) {
+        if (busyAnswers > 0 || !attachment->inFlight.empty()) {
             busyAnswers--;
             return MLB_BUSY;
         }
@@ -737,6 +739,9 @@ uint32_t FilterModule::Release(uint64_t fileID) {
     }
     const std::lock_guard guard(mLock);
     attachment->node->attachment = nullptr;
+    for (Operation& operation : attachment->waiting) {
+        PerformDirectly(attachment->node, std::move(operation));
+    }
     attachment->node = nullptr;
     mAttachments.erase(fileID);
     return MLB_OK;

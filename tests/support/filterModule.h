@@ -77,6 +77,7 @@ private:
     uint32_t ServeOnThisThread(const uint64_t* arguments);
     std::shared_ptr<Attachment> Find(uint64_t fileID) const;
     void Tell(const Node& node, KernelUpcallKind kind);
+    void PerformDirectly(const std::shared_ptr<Node>& node, Operation operation);
     void Complete(std::function<void()> function);
     void RunCompletions();
     uint32_t Perform(const Node& node, bool write, uint64_t offset, const struct iovec* entries,
