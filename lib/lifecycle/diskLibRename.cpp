@@ -1,6 +1,7 @@
 // Renaming and moving disks.
 #include <cstring>
 
+#include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
 #include "disk/digestsInt.h"
@@ -29,6 +30,9 @@ public:
     NameLock& operator=(const NameLock&) = delete;
 
     DiskLibError Take(const char* path) {
+        if (HostType_OSIsMlb()) {  // where only files can be locked
+            return DISKLIB_SUCCESS;
+        }
         FileIO_Init(&file, path);
         return DiskLib_MakeErrorFromFileIO(FileIO_Lock(
             &file, FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE | FILEIO_OPEN_ACCESS_LOCK));

@@ -237,6 +237,27 @@ TEST_F(GarnTest, DisksAreClonedGrownAndConverted) {
     EXPECT_EQ(volumes->fileTypes[volume + "/copy-flat.qld"], 4);
 }
 
+TEST_F(GarnTest, DisksGetOtherNames) {
+    const std::string renamed = volume + "/renamed.qld";
+    for (const DiskLibCreateType type :
+         {DISKLIB_CREATE_GARN, DISKLIB_CREATE_GARN_SPARSE, DISKLIB_CREATE_SE_SPARSE}) {
+        SCOPED_TRACE(type);
+        const std::string path = Make("disk", type);
+        DiskModel model(capacity, type);
+        DiskLibHandle disk = Open(path);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 10);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        ASSERT_DISK_OK(DiskLib_Rename(path.c_str(), renamed.c_str(), nullptr));
+        disk = Open(renamed);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        ASSERT_DISK_OK(DiskLib_Unlink(renamed.c_str(), nullptr));
+        EXPECT_TRUE(std::filesystem::is_empty(volume));
+    }
+}
+
 TEST_F(GarnTest, AMappedDeviceIsTheDisk) {
     const std::string device = volumes->AddDisk("naa.1", capacity * DISKLIB_SECTOR_SIZE);
     const std::string path = volume + "/raw.qld";
