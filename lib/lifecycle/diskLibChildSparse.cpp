@@ -241,7 +241,9 @@ DiskLibError InheritKeys(const Parent& parent, DiskLibHandle child,
     for (const char* const* key = DatabaseKeysWith(DBKEY_CHILD); *key != nullptr; key++) {
         DiskLibDBCopyEntry(parent.handle, child, *key, false, true);
     }
-    if (param->createType == DISKLIB_CREATE_SE_SPARSE && param->cowGran != 0) {
+    const bool hasGrain = param->createType == DISKLIB_CREATE_SE_SPARSE ||
+                          param->createType == DISKLIB_CREATE_GARN_SPARSE;
+    if (hasGrain && param->cowGran != 0) {
         return DiskLibDBSet(child, "grain", std::to_string(param->cowGran).c_str(), false, true);
     }
     return DISKLIB_SUCCESS;

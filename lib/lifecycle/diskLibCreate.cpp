@@ -370,7 +370,8 @@ DiskLibError FillDatabase(DiskLibHandle handle, const DiskLibCreateParam* param,
     if (facts.thin) {
         stamp.Set("thinProvisioned", 1);
     }
-    if (param->createType == DISKLIB_CREATE_SE_SPARSE) {
+    if (param->createType == DISKLIB_CREATE_SE_SPARSE ||
+        param->createType == DISKLIB_CREATE_GARN_SPARSE) {
         stamp.Set("grain", param->cowGran);
     }
     if (param->adapterType != DISKLIB_ADAPTER_NONE) {

@@ -258,6 +258,65 @@ TEST_F(GarnTest, DisksGetOtherNames) {
     }
 }
 
+// The kernel only reads chains whose links have grains of one size.
+TEST_F(GarnTest, ACopiedLinkFitsItsChain) {
+    for (const auto& [type, grain] :
+         {std::pair(DISKLIB_CREATE_GARN_SPARSE, 128U), std::pair(DISKLIB_CREATE_SE_SPARSE, 32U)}) {
+        SCOPED_TRACE(type);
+        const std::string name = volume + "/" + std::to_string(type);
+        const std::string paths[] = {name + "-base.qld", name + "-child.qld", name + "-copy.qld"};
+        DiskLibCreateParam param = Param(type, paths[0], capacity);
+        param.cowGran = grain;
+        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskLibHandle disk = Open(paths[0]);
+        ASSERT_NE(disk, nullptr);
+        DiskModel model(capacity, type);
+        model.WriteRandomly(disk, 10);
+        ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, paths[1].c_str(), &param));
+        ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        disk = Open(paths[1], OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 10);
+        param = Param(type, paths[2], 0);
+        ASSERT_DISK_OK(DiskLib_CloneChild(disk, &param, nullptr, nullptr));
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        disk = Open(paths[2], OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
+}
+
+TEST_F(GarnTest, PersistentMemoryHoldsDisks) {
+    const std::string memory = kernel->AddVolume("memory", "PMEM");
+    const std::string path = memory + "/disk.qld";
+    const std::string renamed = memory + "/renamed.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskLibHandle disk = Open(path);
+    ASSERT_NE(disk, nullptr);
+    DiskModel model(capacity, 5);
+    model.WriteRandomly(disk, 10);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    ASSERT_DISK_OK(DiskLib_Grow(path.c_str(), nullptr, capacity + 3000, false, nullptr, nullptr));
+    model.data.resize((capacity + 3000) * DISKLIB_SECTOR_SIZE);
+    ASSERT_DISK_OK(DiskLib_Rename(path.c_str(), renamed.c_str(), nullptr));
+    disk = Open(renamed);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    const std::string copy = volume + "/copy.qld";
+    param = Param(DISKLIB_CREATE_GARN, copy, 0);
+    ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    ASSERT_DISK_OK(DiskLib_Unlink(renamed.c_str(), nullptr));
+    EXPECT_TRUE(kernel->objects.empty());
+    disk = Open(copy);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+}
+
 TEST_F(GarnTest, AMappedDeviceIsTheDisk) {
     const std::string device = volumes->AddDisk("naa.1", capacity * DISKLIB_SECTOR_SIZE);
     const std::string path = volume + "/raw.qld";

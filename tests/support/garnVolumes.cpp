@@ -322,7 +322,6 @@ uint32_t GarnVolumes::MapDevice(const uint64_t* arguments) {
     const auto* device = reinterpret_cast<const char*>(arguments[1]);
     std::error_code error;
     fs::create_hard_link(std::string(disksFolder) + "/" + device, path, error);
-    mMappings[path] = device;
     return error ? MLB_FAILURE : MLB_OK;
 }
 
@@ -537,13 +536,15 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
         }
         case IOCTLCMD_GARN_QUERY_RAW_DISK: {
             auto* query = static_cast<KernelRawDiskQuery*>(argument);
-            const auto mapping = mMappings.find(path + "/" + query->name);
-            if (mapping == mMappings.end()) {
-                return ENOTTY;
+            std::error_code error;
+            for (const auto& disk : fs::directory_iterator(disksFolder, error)) {
+                if (fs::equivalent(disk.path(), path + "/" + query->name, error)) {
+                    memset(query->deviceInfo, 'i', sizeof query->deviceInfo);
+                    strcpy(query->deviceID, disk.path().filename().c_str());
+                    return 0;
+                }
             }
-            memset(query->deviceInfo, 'i', sizeof query->deviceInfo);
-            strcpy(query->deviceID, mapping->second.c_str());
-            return 0;
+            return ENOTTY;
         }
         case IOCTLCMD_GARN_SET_FILE_TYPE:
             fileTypes[path] = *static_cast<uint32_t*>(argument);
@@ -586,6 +587,8 @@ int GarnVolumes::Ioctl(const std::string& path, uint32_t command, void* argument
             }
             return 0;
         }
+        case IOCTLCMD_GARN_SHRINK_DISK:
+            return 0;
         case IOCTLCMD_GARN_BLOCK_UNMAP: {
             const File file(path);
             auto* request = static_cast<KernelUnmapRequest*>(argument);

@@ -78,6 +78,5 @@ private:
     SimulatedKernel* mKernel;
     std::map<std::string, Front> mFronts;
     std::map<std::string, Node> mNodes;
-    std::map<std::string, std::string> mMappings;  // devices by the paths that map them
     int mNumber = 0;
 };

@@ -119,20 +119,21 @@ std::string SimulatedKernel::StoredFile(const std::string& uuid) const {
     return "/garn/store/" + uuid;
 }
 
-// A lock that somebody else's stands in the way of isn't waited for. It goes with the descriptor.
 std::string SimulatedKernel::FileOf(uint64_t handle) const {
     const auto file = mFiles.find(handle);
     return file != mFiles.end() ? file->second : "";
 }
 
+// A lock that somebody else's stands in the way of isn't waited for. It goes with the descriptor.
+// Those who only read share it.
 int SimulatedKernel::Open(const char* path, int flags, uint32_t lock, mode_t mode) {
-    constexpr uint32_t exclusive = 0x10000000;
+    constexpr uint32_t mandatory = 0x10000000;
+    const bool exclusive = lock == mandatory && (flags & O_ACCMODE) != O_RDONLY;
     const int descriptor = open(path, flags, mode);
     if (strncmp(path, "/garn/devices/", strlen("/garn/devices/")) == 0) {
         return descriptor;  // the files behind a node are locked, not the node
     }
-    if (descriptor >= 0 &&
-        flock(descriptor, (lock == exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+    if (descriptor >= 0 && flock(descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
         close(descriptor);
         return Fail(EBUSY);
     }
@@ -170,9 +171,9 @@ uint32_t SimulatedKernel::Syscall(uint32_t number, const uint64_t* arguments, in
     if (number == SYSCALL_MAP_DEVICE && current->mapDevice) {
         return current->mapDevice(arguments);
     }
-    if (number == SYSCALL_MAKE_NODE && current->createDevice) {
-        return current->createDevice(reinterpret_cast<const char*>(arguments[0]),
-                                     reinterpret_cast<const void*>(arguments[1]));
+    const auto* driver = reinterpret_cast<const char*>(arguments[0]);
+    if (number == SYSCALL_MAKE_NODE && current->createDevice && strcmp(driver, "PMemDisk") != 0) {
+        return current->createDevice(driver, reinterpret_cast<const void*>(arguments[1]));
     }
     return current->Store(number, arguments);
 }
