@@ -117,6 +117,7 @@ DiskLibError WantsNode(const DiskChain* chain, DiskLibOpenFlags flags, bool* wan
     }
     uint32_t numLinks = 0;
     uint32_t grainSize = 0;
+    bool isSplit = false;
     for (const DiskLink* link = chain->links; link != nullptr; link = link->parent) {
         const GarnExtent* extent = ExtentOf(link);
         if (++numLinks > std::size(KernelNodeRequest().links)) {
@@ -132,8 +133,14 @@ DiskLibError WantsNode(const DiskChain* chain, DiskLibOpenFlags flags, bool* wan
             return DISKLIB_INVAL;
         }
         grainSize = extent->grainSize;
+        isSplit |= extent->next != nullptr;
     }
     *wants = numLinks > 1 || IsDelta(chain->links->descriptor->createType);
+    if (*wants && isSplit) {
+        CHAIN_LOG("the kernel takes one file of each link.");
+        *wants = false;
+        return DISKLIB_NOTSUPPORTED;
+    }
     return DISKLIB_SUCCESS;
 }
 

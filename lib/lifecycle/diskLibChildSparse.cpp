@@ -484,6 +484,11 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
     if (DiskLibOk(error)) {
         error = CheckTypes(param.createType, parent.info->createType);
     }
+    if (DiskLibOk(error) && DiskLib_IsGarn(param.createType) && parent.Top()->extents.size() > 1) {
+        error = DiskLibRefuse(DISKLIB_INVAL,
+                              "DISKLIB-LIB_CREATE   : The kernel reads no parents of several "
+                              "files.\n");
+    }
     if (DiskLibOk(error)) {
         error = DiskLibBlockTrackPreChild(handle, param.createType);
     }

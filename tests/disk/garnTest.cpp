@@ -215,6 +215,36 @@ TEST_F(GarnTest, RefusalsLeaveNothingBehind) {
     }
 }
 
+// What lies in further files would read as zeros.
+TEST_F(GarnTest, ParentsOfSeveralFilesAreRefused) {
+    const std::string split = volume + "/split.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_FLAT, split, capacity);
+    param.splitSize = capacity / 2;
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    const std::string child = volume + "/child.qld";
+    const auto snapshot = [&](const std::string& parent) {
+        DiskLibHandle disk = Open(parent);
+        DiskLibCreateParam childParam = {};
+        EXPECT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &childParam));
+        childParam.createType = DISKLIB_CREATE_GARN_SPARSE;
+        const DiskLibError error = DiskLib_CreateChild(disk, &childParam, nullptr, nullptr);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        return error;
+    };
+    EXPECT_EQ(snapshot(split), DISKLIB_INVAL);
+
+    const std::string base = Make("base", DISKLIB_CREATE_GARN);
+    ASSERT_DISK_OK(snapshot(base));
+    std::string text = ReadFile(base);
+    const std::string line = "RW 2000 GARN \"base-flat.qld\"";
+    text.replace(text.find(line), line.size(),
+                 "RW 1000 GARN \"base-flat.qld\"\nRW 1000 GARN \"split-f001.qld\"");
+    WriteFile(base, text);
+    DiskLibHandle disk = nullptr;
+    EXPECT_EQ(DiskLib_Open(child.c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &disk),
+              DISKLIB_NOTSUPPORTED);
+}
+
 // Copies go through the kernel, and come out the same.
 TEST_F(GarnTest, DisksAreClonedGrownAndConverted) {
     const std::string path = Make("source", DISKLIB_CREATE_GARN);
