@@ -13,10 +13,6 @@ namespace {
 
 constexpr uint32_t shrinkInPlace = 1;  // the last of the modes that the kernel has
 
-bool HasIO(const GarnExtent* extent) {
-    return extent->handle != 0 && (extent->params.openFlags & OPEN_NOIO) == 0;
-}
-
 DiskLibError Open(const ExtentOpenParams* params, const char* text, const char* directory,
                   CryptoSectorCipherCtx*, Extent** extent) {
     return GarnExtentCommonOpen(&seSparseExtentInterface, EXTENT_SE_SPARSE, params, text, directory,
@@ -67,7 +63,7 @@ DiskLibError Shrink(Extent* base, DiskLinkCompletionRecord* record, DiskLibProgr
         SESPARSE_LOG("seSparse shrink: copy not implemented.");
         return DISKLIB_INVAL;
     }
-    if (!HasIO(extent)) {
+    if (!extent->HasIO()) {
         return DISKLIB_INVAL;
     }
     const uint64_t bytes = extent->params.size * DISKLIB_SECTOR_SIZE;
@@ -77,7 +73,7 @@ DiskLibError Shrink(Extent* base, DiskLinkCompletionRecord* record, DiskLibProgr
 
 DiskLibError ShrinkCancel(Extent* base, DiskLinkCompletionRecord* record) {
     const GarnExtent* extent = GarnOf(base);
-    if (!HasIO(extent)) {
+    if (!extent->HasIO()) {
         return DISKLIB_INVAL;
     }
     return Queue(std::unique_ptr<Queued>(
@@ -87,7 +83,7 @@ DiskLibError ShrinkCancel(Extent* base, DiskLinkCompletionRecord* record) {
 
 DiskLibError Close(Extent* base) {
     const GarnExtent* extent = GarnOf(base);
-    if (HasIO(extent)) {
+    if (extent->HasIO()) {
         KernelDeltaDiskRequest request = {KERNEL_DELTA_SHRINK_CANCEL, {}};
         GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
         GarnExtentCommonWait(base);  // until the shrink has heard of it
@@ -111,7 +107,7 @@ DiskLibError GetSize(Extent* base, uint32_t flags, DiskLibSizeInfo* size) {
         return error;
     }
     size->sizes[DISKLIB_SIZE_IN_USE] = 0;
-    if (!HasIO(extent)) {
+    if (!extent->HasIO()) {
         return DISKLIB_SUCCESS;
     }
     KernelDeltaDiskRequest request = {KERNEL_DELTA_SIZE, {}};
@@ -132,6 +128,7 @@ const ExtentInterface seSparseExtentInterface = {
     .Close = Close,
     .RWv = GarnExtentCommonRWv,
     .DoRWv = GarnExtentCommonDoRWv,
+    .Direct = GarnExtentCommonDirect,
     .CreateSpaceRequired = CreateSpaceRequired,
     .Create = seSparseExtentCreate,
     .WriteDescriptorLine = GarnExtentCommonWriteDescriptorLine,
