@@ -81,6 +81,7 @@ struct DescriptorTarget {
     const char* path;
     uint64_t embeddedOffset;  // in bytes; 0: the whole file
     uint64_t embeddedSize;
+    bool isLocked;     // by the open disk
     bool create;       // when it is missing
     bool directWrite;  // not through a temporary file
     bool isPackage;    // not a text that is read line by line

@@ -148,7 +148,7 @@ bool IsUpToDate(const char* path, const std::string& text) {
 DiskLibError OpenForWriting(const DescriptorTarget& target, const std::string& text,
                             FileIODescriptor* file, uint32_t* retries, bool* upToDate) {
     uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;
-    if (HostType_OSIsMlb()) {  // elsewhere the link has the lock
+    if (HostType_OSIsMlb() && !target.isLocked) {  // elsewhere the link has the lock
         access |= FILEIO_OPEN_ACCESS_LOCK;
     }
     FileIOResult result = FileIO_Open(file, target.path, access, FILEIO_OPEN);
@@ -283,7 +283,8 @@ DiskLibError ComposeForFile(const Descriptor* descriptor, std::string* result) {
     return error;
 }
 
-DiskLibError WriteText(const Descriptor* descriptor, bool create, bool skipIfSame) {
+DiskLibError WriteText(const Descriptor* descriptor, const Extent* extents, bool create,
+                       bool skipIfSame) {
     std::string text;
     const DiskLibError error = ComposeForFile(descriptor, &text);
     if (!DiskLibOk(error)) {
@@ -292,6 +293,8 @@ DiskLibError WriteText(const Descriptor* descriptor, bool create, bool skipIfSam
     const bool isPackage = descriptor->type == DESCRIPTOR_ENCRYPTED;
     DescriptorTarget target = TargetOf(descriptor, create, skipIfSame && !isPackage);
     target.isPackage = isPackage;
+    target.isLocked = descriptor->embeddedOffset != 0 && extents != nullptr &&
+                      (extents->params.openFlags & OPEN_NOIO) == 0;
     return DescriptorWriteFromBuffer(target, text);
 }
 
@@ -374,7 +377,7 @@ DiskLibError WriteByType(Descriptor* descriptor, Extent* extents, bool create, b
     switch (descriptor->type) {
         case DESCRIPTOR_NORMAL:
         case DESCRIPTOR_ENCRYPTED:
-            return WriteText(descriptor, create, skipIfSame);
+            return WriteText(descriptor, extents, create, skipIfSame);
         case DESCRIPTOR_LEGACY:
             return WriteLegacyText(descriptor);
         case DESCRIPTOR_LEGACY_COW:
@@ -453,5 +456,5 @@ DiskLibError DescriptorWriteCompareDDB(Descriptor* descriptor, Extent* extents) 
 }
 
 DiskLibError DescriptorWriteFromDescriptor(Descriptor* descriptor) {
-    return WriteText(descriptor, true, false);
+    return WriteText(descriptor, nullptr, true, false);
 }

@@ -255,6 +255,13 @@ TEST_F(GarnTest, DisksAreClonedGrownAndConverted) {
     DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, copy, capacity);
     param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
     ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+    const std::string stream = volume + "/stream.qld";  // which holds its own descriptor
+    param = Param(DISKLIB_CREATE_STREAM_OPTIMIZED, stream, 0);
+    ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(stream, OPEN_LOCK | OPEN_RDONLY);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
     ASSERT_DISK_OK(DiskLib_Close(disk));
     ASSERT_DISK_OK(DiskLib_Grow(copy.c_str(), nullptr, capacity + 3000, false, nullptr, nullptr));
     model.data.resize((capacity + 3000) * DISKLIB_SECTOR_SIZE);
