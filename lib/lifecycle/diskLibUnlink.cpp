@@ -42,8 +42,8 @@ constexpr uint32_t unlinkKeepBacking = 0x800;
 
 // Objects beside the extents that go with a disk, as its database names them.
 struct ObjectsBeside {
-    Owned<char> abandonedParent;  // an extent that isn't this disk's any more
-    Owned<char> parent;           // goes in its place
+    Owned<char> parent;           // has taken over this disk's object, if they name the same one
+    Owned<char> abandonedParent;  // goes in its place
     Owned<char> abandonedFile;    // a disk that a consolidation left
     Owned<char> base;             // from which the storage made this disk's object
     Owned<char> preparedCopy;
@@ -150,11 +150,8 @@ void UnlinkAbandoned(const char* path, KeySafeUserRing* cryptoParams) {
 
 DiskLibError UnlinkObject(const Deletion& deletion, const char* name) {
     const ObjectsBeside& objects = deletion.objects;
-    if (objects.abandonedParent != nullptr && strcmp(name, objects.abandonedParent.get()) == 0) {
-        name = objects.parent.get();
-    }
-    if (name == nullptr) {
-        return DISKLIB_SUCCESS;
+    if (objects.parent != nullptr && strcmp(name, objects.parent.get()) == 0) {
+        name = objects.abandonedParent.get();
     }
     char* text = nullptr;
     File_GetPathName(deletion.Link()->fileName, &text, nullptr);

@@ -204,10 +204,12 @@ TEST_F(StorageObjectsTest, AParentTakesOverTheObjectOfItsChild) {
     EXPECT_DISK_OK(DiskLib_GetContentID(disk, &contentID));
     EXPECT_EQ(contentID, 0xB);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_DISK_OK(DiskLib_Unlink(child.c_str(), nullptr));
+    EXPECT_FALSE(std::filesystem::exists(store.FileOf(abandoned)));
     EXPECT_EQ(ReadFrom(parent, 0), 'b');
 
     CreateBase("plain", DISKLIB_CREATE_MONOLITHIC_FLAT);
-    EXPECT_EQ(DiskLib_ConsolidatePloxDisks(child.c_str(), Path("plain").c_str(), nullptr),
+    EXPECT_EQ(DiskLib_ConsolidatePloxDisks(parent.c_str(), Path("plain").c_str(), nullptr),
               DISKLIB_INVALIDDISK);
 }
 
