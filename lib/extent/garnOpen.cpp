@@ -267,11 +267,19 @@ private:
         return Fail(error, "ObjLib_CreateExtParams failed");
     }
 
+    // Some storage keeps what it knows of an object beside the descriptor.
+    ObjLibError ReadParams() {
+        const std::string& directory = mExtent->directory;
+        ObjExtParams* params = nullptr;
+        const ObjLibError error = ObjLib_GetExtParams(
+            Name(), directory.empty() ? 0 : reinterpret_cast<uint64_t>(directory.c_str()), &params);
+        mExtent->objParams.reset(params);
+        return error;
+    }
+
     DiskLibError Settle() {
         if (mExtent->objParams == nullptr) {
-            ObjExtParams* params = nullptr;
-            const ObjLibError error = ObjLib_GetExtParams(Name(), 0, &params);
-            mExtent->objParams.reset(params);
+            const ObjLibError error = ReadParams();
             if (error != OBJLIB_SUCCESS) {
                 return Fail(error, "ObjLib_GetExtParams failed");
             }
@@ -293,13 +301,11 @@ private:
         if (ObjLib_IsFile(Name())) {
             return FindFileAllocation(capacity);
         }
-        ObjExtParams* params = nullptr;
-        const ObjLibError error = ObjLib_GetExtParams(Name(), 0, &params);
-        mExtent->objParams.reset(params);
+        const ObjLibError error = ReadParams();
         if (error != OBJLIB_SUCCESS) {
             return Fail(error, "Could not get objExtent params");
         }
-        mExtent->allocType = DiskLib_ObjToFileAllocType(params->allocType);
+        mExtent->allocType = DiskLib_ObjToFileAllocType(mExtent->objParams->allocType);
         return mExtent->allocType != DISKLIB_FILE_ALLOCATION_UNKNOWN
                    ? DISKLIB_SUCCESS
                    : Fail(DISKLIB_INVAL, "Invalid allocation type for object");

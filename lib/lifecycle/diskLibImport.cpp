@@ -72,7 +72,7 @@ DiskLibError DiskLib_ImportUnmanagedObject(const char* path, uint32_t objType,
                              "DISKLIB-LIB_CREATE   : Object '%s' does not exist!\n", uri.get());
     }
     ObjExtParams* record = nullptr;
-    objError = ObjLib_GetExtParams(uri.get(), 0, &record);
+    objError = ObjLib_GetExtParams(uri.get(), reinterpret_cast<uint64_t>(directory.get()), &record);
     const OwnedObjExtParams theirs(record);
     if (objError != OBJLIB_SUCCESS) {
         return Failed(objError, "get ext params");

@@ -50,4 +50,39 @@ TEST_F(PloxDiskTest, ADiskLivesOnAVolume) {
     EXPECT_EQ(VolumeCount(), before);
 }
 
+TEST_F(PloxDiskTest, TheArraySnapshotsADisk) {
+    std::string path = nameSpace + "/disk.vd";
+    std::string child = nameSpace + "/child.vd";
+    DiskLibCreateParam param = {};
+    param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
+    param.createType = DISKLIB_CREATE_GARN;
+    param.fileName = path.data();
+    param.capacity = 8192;
+    const size_t before = VolumeCount();
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskModel model(param.capacity, 1);
+    DiskLibHandle disk = nullptr;
+    ASSERT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+    model.WriteRandomly(disk, 50);
+    param = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+    param.flags = CREATE_NATIVE_SNAPSHOT;
+    ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+    EXPECT_EQ(VolumeCount(), before + 2);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    DiskModel childModel = model;
+    ASSERT_DISK_OK(DiskLib_Open(child.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+    childModel.WriteRandomly(disk, 50);
+    childModel.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    ASSERT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    for (const std::string& name : {child, path}) {
+        EXPECT_DISK_OK(DiskLib_Unlink(name.c_str(), nullptr));
+    }
+    EXPECT_EQ(VolumeCount(), before);
+}
+
 }  // namespace
