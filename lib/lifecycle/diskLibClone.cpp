@@ -335,10 +335,12 @@ private:
         return DiskLibOk(error) ? error : Failed(error, "create child");
     }
 
-    // Parents whose objects take no snapshots by themselves keep them.
-    static DiskLibError SettleNative(DiskLibHandle handle, DiskLibCreateParam* child) {
-        if ((child->flags & CREATE_NATIVE_SNAPSHOT) == 0 || child->objParams == nullptr ||
-            child->objParams->objType != OBJ_TYPE_BREL) {
+    // Parents whose objects take no snapshots by themselves keep them. Where they do, the storage
+    // is told of a child that isn't one.
+    DiskLibError SettleNative(DiskLibHandle handle, DiskLibCreateParam* child) {
+        const bool isNative = (child->flags & CREATE_NATIVE_SNAPSHOT) != 0;
+        if (child->objParams == nullptr || child->objParams->objType != OBJ_TYPE_BREL ||
+            (!isNative && child->objParams->keys == nullptr)) {
             return DISKLIB_SUCCESS;
         }
         DiskLibInfo* record = nullptr;
@@ -350,9 +352,26 @@ private:
         }
         bool capable = false;
         const ObjLibError objError = ObjLib_IsCapabilitySupportedByObjID(
-            nullptr, parentInfo->objParams, "nativePossible", &capable);
-        child->flags |= capable ? 0 : CREATE_NATIVE_KEEP_OBJECT;
+            nullptr, parentInfo->objParams, isNative ? "nativePossible" : "nativeRpUriConst",
+            &capable);
+        if (isNative) {
+            child->flags |= capable ? 0 : CREATE_NATIVE_KEEP_OBJECT;
+        } else if (capable) {
+            return MarkChild(child);
+        }
         return DiskLib_MakeErrorFromObj(objError);
+    }
+
+    DiskLibError MarkChild(DiskLibCreateParam* child) {
+        if (madeObjParams == nullptr) {  // else they are the record's already
+            const DiskLibError error = DiskLib_CopyObjExtParams(child->objParams, &madeObjParams);
+            if (!DiskLibOk(error)) {
+                return error;
+            }
+            child->objParams = param.objParams = madeObjParams;
+        }
+        DDBSet(madeObjParams->keys, "brel.IsZdom", "%s", "true");
+        return DISKLIB_SUCCESS;
     }
 
     DiskLibError Open(DiskLibHandle* destination) const {

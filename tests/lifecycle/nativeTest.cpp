@@ -411,6 +411,12 @@ TEST_F(NativeTest, ChildrenAreCopiedByTheirDifferences) {
     Write("copy-1");
     Write("copy-2");
     ExpectAllHold();
+    // A child that isn't a snapshot is announced as such. The test's kernel has no nodes for it.
+    DiskLibHandle child = Open(Path("one"));
+    param = Param(DISKLIB_CREATE_BREL_SPARSE, Path("sparse"), capacity);
+    DiskLib_CloneChildWithDestParent(child, Path("copy").c_str(), &param, nullptr, nullptr, 0);
+    EXPECT_NE(store->lastKeys.find("brel.IsZdom=true"), std::string::npos);
+    ASSERT_DISK_OK(DiskLib_Close(child));
 }
 
 TEST_F(NativeTest, AFilledChildGetsAnObjectOfItsOwn) {

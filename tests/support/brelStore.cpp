@@ -55,8 +55,17 @@ ObjLibError Ask(const char* operation) {
     return store->interfere ? store->interfere(operation) : OBJLIB_SUCCESS;
 }
 
+// Not one that another process has made.
 char* NewID(const char* kind = prefix) {
-    return UtilSafeStrdup0((kind + std::to_string(++lastNumber)).c_str());
+    std::string id;
+    do {
+        id = kind + std::to_string(++lastNumber);
+    } while (fs::exists(store->FileOf(id)));
+    return UtilSafeStrdup0(id.c_str());
+}
+
+char* NewLike(ObjLibObject* object) {
+    return NewID(Of(object)->id->starts_with(archivePrefix) ? archivePrefix : prefix);
 }
 
 // Reports the end of a copy, as storage reports each of its steps.
@@ -67,6 +76,14 @@ ObjLibError Copy(const std::string& from, const std::string& to, ObjProgress* pr
     }
     progress->done = progress->total;
     return progress->function(progress) ? OBJLIB_SUCCESS : OBJLIB_CANCELLED;
+}
+
+void NoteKeys(const ObjExtParams* params) {
+    store->lastKeys.clear();
+    for (const DDBEntry* entry = params->keys != nullptr ? params->keys->entries : nullptr;
+         entry != nullptr; entry = entry->next) {
+        store->lastKeys += std::string(entry->key) + "=" + entry->value + " ";
+    }
 }
 
 extern const ObjLibBE backEnd;
@@ -94,6 +111,7 @@ ObjLibError Create(ObjCreateParams* params) {
     if (error == OBJLIB_SUCCESS) {
         WriteFile(store->FileOf(params->objectID), "");
         fs::resize_file(store->FileOf(params->objectID), params->size);
+        NoteKeys(params->extParams);
     }
     return error;
 }
@@ -169,7 +187,7 @@ ObjLibError PrepareSnapshot(ObjLibObject* object, ObjSnapshotParams* params, Obj
     store->lastAllocType = copy->allocType;
     params->result = Ask("PrepareSnapshot");
     if (params->result == OBJLIB_SUCCESS) {
-        params->objectID = NewID();
+        params->objectID = NewLike(object);
         params->result = Copy(FileOf(object), store->FileOf(params->objectID), &params->progress);
     }
     if (!store->preparesLater || params->completion == nullptr) {
@@ -185,11 +203,7 @@ ObjLibError Snapshot(ObjLibObject* object, ObjSnapshotParams* params, ObjExtPara
     store->lastFlags = params->flags;
     store->lastPriority = params->priority;
     store->lastAllocType = copy->allocType;
-    store->lastKeys.clear();
-    for (const DDBEntry* entry = copy->keys != nullptr ? copy->keys->entries : nullptr;
-         entry != nullptr; entry = entry->next) {
-        store->lastKeys += std::string(entry->key) + "=" + entry->value + " ";
-    }
+    NoteKeys(copy);
     const ObjLibError error = Ask("Snapshot");
     if (error != OBJLIB_SUCCESS) {
         return error;
@@ -198,7 +212,7 @@ ObjLibError Snapshot(ObjLibObject* object, ObjSnapshotParams* params, ObjExtPara
         obsolete.insert(*Of(object)->id);
     }
     if (params->objectID == nullptr) {
-        params->objectID = NewID();
+        params->objectID = NewLike(object);
     }
     return Copy(FileOf(object), store->FileOf(params->objectID), &params->progress);
 }
@@ -211,7 +225,7 @@ ObjLibError Clone(ObjLibObject* object, ObjCloneParams* params, ObjExtParams*) {
         return error;
     }
     if (params->objectID == nullptr) {
-        params->objectID = NewID();
+        params->objectID = NewLike(object);
     }
     return Copy(FileOf(object), store->FileOf(params->objectID), &params->progress);
 }
@@ -380,8 +394,9 @@ ObjLibError Ioctl(ObjLibObject* object, const ObjIoctlRequest* request) {
     return OBJLIB_SUCCESS;
 }
 
-const char* const capabilities[] = {"nativePossible", "nativeRpUriConst", "uniqueIdFromPath",
-                                    nullptr};
+const char* const capabilities[] = {"nativePossible",   "nativeRpUriConst",
+                                    "allowSparseChild", "isAttachedAsParentPossible",
+                                    "uniqueIdFromPath", nullptr};
 
 constexpr ObjLibBEInterface interface = {
     .Create = Create,

@@ -31,7 +31,7 @@ public:
     uint32_t lastFlags = 0;
     uint32_t lastPriority = 0;
     ObjAllocType lastAllocType = 0;
-    std::string lastKeys;                         // of a snapshot, as "key=value " each
+    std::string lastKeys;  // of a snapshot or new object, as "key=value " each
     std::map<std::string, std::string> policies;  // by the objects' ids
     std::vector<std::string> demoted;             // snapshots that can't be written any more
     bool prepares = true;                         // snapshots have two steps
