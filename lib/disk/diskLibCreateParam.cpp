@@ -302,6 +302,10 @@ DiskLibError DiskLib_CreateParamGetOrSet(DiskLibCreateParam* param,
     return DISKLIB_SUCCESS;
 }
 
+KeySafeUserRing* DiskLibRingOf(const DiskLibCreateParam* param) {
+    return param->crypto != nullptr && param->crypto->mode != 0 ? param->crypto->userRing : nullptr;
+}
+
 void DiskLibDumpCreateParam(DiskLibCreateParam* param, bool asChild) {
     if (param == nullptr) {
         return;

@@ -8,6 +8,8 @@ struct ObjCreateParams;
 extern "C" {
 
 void DiskLibDumpCreateParam(DiskLibCreateParam* param, bool asChild);
+// What opens the new disk; NULL for one that isn't encrypted.
+KeySafeUserRing* DiskLibRingOf(const DiskLibCreateParam* param);
 DiskLibError DiskLibCreateObjExtParamsInt(const char* path, DiskLibCreateType createType,
                                           uint32_t objType, uint32_t objClass, const char* policy,
                                           DDB* initialKeys, ObjExtParams** params);

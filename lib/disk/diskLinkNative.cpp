@@ -1,6 +1,7 @@
 // What native snapshots, copies and reverts have in common, and reverts themselves.
 #include "disk/diskLinkNativeInt.h"
 
+#include <cerrno>
 #include <cstring>
 #include <string>
 
@@ -59,6 +60,27 @@ DiskLibError DiskChainWithoutNode(DiskChain* chain, const std::function<DiskLibE
     const DiskLibError openError =
         hasNode ? ChainQlxOpenSubChain(chain, chain->openFlags, nullptr) : DISKLIB_SUCCESS;
     return DiskLibOk(error) ? openError : error;
+}
+
+std::string DescriptorPathAside(const char* path) {
+    return path + ('~' + std::to_string(DiskLibGenerateContentID(0, 0)));
+}
+
+void DescriptorPutAside(Descriptor* descriptor) {
+    const Owned<char> path(descriptor->fileName);
+    descriptor->fileName = UtilSafeStrdup0(DescriptorPathAside(path.get()).c_str());
+}
+
+DiskLibError DescriptorRename(Descriptor* descriptor, const std::string& path) {
+    const int error =
+        File_Exists(path.c_str()) ? EEXIST : File_Rename(descriptor->fileName, path.c_str());
+    if (error != 0) {
+        LINK_LOG(logError, "Failed to rename '%s' to '%s'.", descriptor->fileName, path.c_str());
+        return DiskLib_MakeErrorFromSystem(error);
+    }
+    free(descriptor->fileName);
+    descriptor->fileName = UtilSafeStrdup0(path.c_str());
+    return DISKLIB_SUCCESS;
 }
 
 void DescriptorReplaceLine(Descriptor* descriptor, Owned<char> line) {
@@ -288,12 +310,15 @@ DiskLibError ObjectChange::Open(Owned<char> line) {
     return error;
 }
 
-DiskLibError ObjectChange::Commit() {
+DiskLibError ObjectChange::Write() {
     Descriptor* descriptor = mLink->descriptor;
     descriptor->changed = true;
     mIsWritten = true;
-    const DiskLibError error =
-        DescriptorWrite(descriptor, mOpened != nullptr ? mOpened : mLink->extents, false);
+    return DescriptorWrite(descriptor, mOpened != nullptr ? mOpened : mLink->extents, false);
+}
+
+DiskLibError ObjectChange::Commit() {
+    const DiskLibError error = Write();
     if (DiskLibOk(error)) {
         Keep();
     }

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "disk/descriptorInt.h"
 #include "disk/diskChainInt.h"
@@ -120,7 +121,8 @@ public:
     // Opens the object that the line says, as the link has its old one.
     DiskLibError Open(Owned<char> line);
     // Writes the descriptor, with what was changed in its database since the start.
-    DiskLibError Commit();
+    DiskLibError Write();
+    DiskLibError Commit();  // and keeps it
     // FALSE: the file may still name the new object, which mustn't be deleted then.
     bool TakeBack();
     // The other way, when the old object can't be kept: closing the disk tries to write it again.
@@ -137,6 +139,12 @@ private:
     bool mIsWritten = false;  // or was tried to be
     bool mIsOver = false;
 };
+
+// Where a descriptor lies as long as another disk names its object, too: if the process ends then,
+// nobody takes it for a disk. Another name each time.
+std::string DescriptorPathAside(const char* path);
+void DescriptorPutAside(Descriptor* descriptor);  // that isn't written yet
+DiskLibError DescriptorRename(Descriptor* descriptor, const std::string& path);
 
 // A copy that storage makes holds the source's data as it is, so that it has the source's key,
 // whatever else the record asks for. Seals it for those who may open the copy.

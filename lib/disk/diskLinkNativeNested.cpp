@@ -34,9 +34,11 @@ DiskLibError Failed(const char* what, const char* objectID, ObjLibError error) {
     return DiskLib_MakeErrorFromObj(error);
 }
 
-DiskLibError ReadParams(const char* objectID, OwnedObjExtParams* params) {
+// `directory` has the object's descriptor.
+DiskLibError ReadParams(const char* objectID, const char* directory, OwnedObjExtParams* params) {
     ObjExtParams* record = nullptr;
-    const ObjLibError error = ObjLib_GetExtParams(objectID, 0, &record);
+    const ObjLibError error =
+        ObjLib_GetExtParams(objectID, reinterpret_cast<uint64_t>(directory), &record);
     params->reset(record);
     return error == OBJLIB_SUCCESS ? DISKLIB_SUCCESS
                                    : Failed("get ext params for", objectID, error);
@@ -125,7 +127,7 @@ public:
             error = mParent.Open(mParentID);
         }
         if (DiskLibOk(error)) {
-            error = ReadParams(mParentID, &mParams);
+            error = ReadParams(mParentID, nullptr, &mParams);
         }
         if (DiskLibOk(error) && mIsRoaming) {
             error = FindRoamingDescriptor();
@@ -143,6 +145,9 @@ public:
         error = Describe();
         if (DiskLibOk(error)) {
             error = GoBack();
+        }
+        if (DiskLibOk(error) && mIsRoaming) {
+            error = DescriptorRename(mDescriptor.get(), mRequest->Path());
         }
         if (!DiskLibOk(error)) {
             Undo();
@@ -187,7 +192,11 @@ private:
         if (DiskLibOk(error)) {
             DescriptorReplaceLine(mDescriptor.get(), std::move(line));
             mHasFile = true;
+            DescriptorPutAside(mDescriptor.get());
             error = DescriptorWriteFromDescriptor(mDescriptor.get());
+        }
+        if (DiskLibOk(error) && !mIsRoaming) {  // the only one that knows what is lent
+            error = DescriptorRename(mDescriptor.get(), mRequest->Path());
         }
         if (!DiskLibOk(error)) {
             LINK_LOG(logError, "Failed to write child descriptor '%s': %s", mRequest->Path(),
@@ -227,8 +236,8 @@ private:
     // Where the descriptor of the running object lies.
     DiskLibError TellPath(const char* path) const {
         return mRequest->Type() == OBJ_TYPE_BREL
-                   ? DiskLinkUpdateBackendInfo(nullptr, mRequest->Path(), mRequest->Ring(), nullptr,
-                                               path)
+                   ? DiskLinkUpdateBackendInfo(nullptr, mDescriptor->fileName, mRequest->Ring(),
+                                               nullptr, path)
                    : DISKLIB_SUCCESS;
     }
 
@@ -259,7 +268,7 @@ private:
             }
         }
         if (mHasFile) {
-            File_UnlinkIfExists(mRequest->Path());
+            File_UnlinkIfExists(mDescriptor->fileName);
         }
         const ObjLibError error = ObjLib_Unlink(mKept.objectID, mIsRoaming ? 0 : unlinkUnreferenced,
                                                 mRequest->directory.get());
@@ -339,8 +348,11 @@ private:
 
     // The disk goes on with a snapshot of what it was filled with.
     DiskLibError GiveSnapshot(bool replaces) {
+        char* text = nullptr;
+        File_GetPathName(info->fileName, &text, nullptr);
+        const Owned<char> directory(text);
         OwnedObjExtParams params;
-        DiskLibError error = ReadParams(running.get(), &params);
+        DiskLibError error = ReadParams(running.get(), directory.get(), &params);
         if (DiskLibOk(error)) {
             error = DiskLinkSyncData(link);
         }
@@ -351,9 +363,6 @@ private:
         if (!DiskLibOk(error)) {
             return error;
         }
-        char* text = nullptr;
-        File_GetPathName(info->fileName, &text, nullptr);
-        const Owned<char> directory(text);
         const Owned<char> hasLock = DiskLinkValue(link, lockFileKey);
         if (params->objType == OBJ_TYPE_PLOX && params->keys != nullptr) {
             DDBSet(params->keys, "plox.Descriptor", "%s", info->fileName);

@@ -3,7 +3,8 @@
 // The new object and the old one hold the same at first. Storage goes on writing the old one, so
 // that disk and snapshot exchange them: the disk that is open gets the new object, and the
 // snapshot, which is to be used from now on, the one that was there. First the snapshot's
-// descriptor is written, then the disk's; until that says so the disk has its old object.
+// descriptor is written, then the disk's; until that says so the disk has its old object, and the
+// snapshot's lies aside.
 #include <cstring>
 #include <string>
 
@@ -55,6 +56,7 @@ struct Preparation {
         if ((request.param->flags & CREATE_NATIVE_NO_POSTPROCESS) != 0) {
             return DISKLIB_SUCCESS;  // storage didn't keep the object
         }
+        DescriptorPutAside(descriptor.get());
         Owned<char> line;
         error = request.ComposeLine(&line);
         if (DiskLibOk(error)) {
@@ -62,10 +64,13 @@ struct Preparation {
             DDBSet(descriptor->ddb, prepareIDKey, "%s", request.extent->backingName);
             error = DescriptorWriteFromDescriptor(descriptor.get());
         }
+        if (DiskLibOk(error)) {
+            error = DescriptorRename(descriptor.get(), request.Path());
+        }
         if (!DiskLibOk(error)) {
             LINK_LOG(logError, "Failed to write descriptor '%s': %s", request.Path(),
                      DiskLib_Err2String(error));
-            File_UnlinkIfExists(request.Path());
+            File_UnlinkIfExists(descriptor->fileName);
             UnlinkObject(request, 0);
         }
         return error;
@@ -307,11 +312,26 @@ private:
             error = SettleParent(own->ddb, mDescriptor->ddb);
         }
         if (DiskLibOk(error)) {
-            mHasFile = true;
-            error = Settle(mDescriptor.get(), &change);
+            error = Publish(&change);
         }
         if (!DiskLibOk(error)) {
             mIsObjectFree = change.TakeBack();
+        }
+        return error;
+    }
+
+    DiskLibError Publish(ObjectChange* change) {
+        if (mHasFile) {  // the preparation, which names the disk's new object
+            File_UnlinkIfExists(mRequest.Path());
+        }
+        DescriptorPutAside(mDescriptor.get());
+        mHasFile = true;
+        DiskLibError error = Settle(mDescriptor.get(), change);
+        if (DiskLibOk(error)) {
+            error = DescriptorRename(mDescriptor.get(), mRequest.Path());
+        }
+        if (DiskLibOk(error)) {
+            change->Keep();
         }
         return error;
     }
@@ -372,7 +392,7 @@ private:
             DDBSet(own->ddb, "deletable", "false");
         }
         DDBSet(own->ddb, "nativeDeltaBytes", "%lu", mSize.sizes[DISKLIB_SIZE_UNIQUE]);
-        error = change->Commit();
+        error = change->Write();
         if (!DiskLibOk(error)) {
             LINK_LOG(logError, "Failed to write native delta to '%s': %s", own->logName,
                      DiskLib_Err2String(error));
@@ -411,6 +431,9 @@ private:
             const DiskLinkLock lock(mSource);
             ObjectChange change(mSource);
             error = Settle(snapshot->descriptor, &change);
+            if (DiskLibOk(error)) {
+                change.Keep();
+            }
         }
         const DiskLibError closeError = DiskLinkClose(snapshot);
         return DiskLibOk(error) ? closeError : error;
@@ -422,7 +445,7 @@ private:
             DiskLinkUpdateBackendInfo(mSource, path, nullptr, nullptr, path);
         }
         if (mHasFile) {
-            File_UnlinkIfExists(mRequest.Path());
+            File_UnlinkIfExists(mDescriptor->fileName);
         }
         if (mHasObject && mIsObjectFree) {
             UnlinkObject(mRequest, mExchanges ? unlinkOfSwapped : 0);
@@ -511,7 +534,13 @@ DiskLibError DiskChainReturnObject(DiskChain* chain, const char* snapshot, KeySa
     if (theirs == nullptr || strcmp(theirs.get(), former.get()) != 0) {
         return DISKLIB_SUCCESS;
     }
+    error = DescriptorRename(record, DescriptorPathAside(snapshot));
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     Owned<char> given;
+    bool isReturned = false;
+    bool isApart = false;  // the snapshot names no object of the disk
     error = DiskChainWithoutNode(chain, [&] {
         const DiskLinkLock lock(source);
         given = DescriptorExtentName(source->descriptor->extents[0]);
@@ -522,9 +551,20 @@ DiskLibError DiskChainReturnObject(DiskChain* chain, const char* snapshot, KeySa
             DDBEntryRemove(source->descriptor->ddb, parentUriKey);
             result = change.Commit();
         }
+        isReturned = DiskLibOk(result);
+        isApart = !isReturned && change.TakeBack();
         return result;
     });
-    return DiskLibOk(error)
-               ? DiskLinkUpdateBackendInfo(nullptr, snapshot, ring, given.get(), snapshot)
-               : error;
+    DiskLibError snapshotError = DISKLIB_SUCCESS;
+    if (isReturned) {
+        snapshotError =
+            DiskLinkUpdateBackendInfo(nullptr, record->fileName, ring, given.get(), snapshot);
+        isApart = DiskLibOk(snapshotError);
+    }
+    if (isApart) {
+        snapshotError = DescriptorRename(record, snapshot);
+    } else {
+        File_UnlinkIfExists(record->fileName);
+    }
+    return DiskLibOk(error) ? snapshotError : error;
 }

@@ -1,7 +1,14 @@
 // The steps of making a child disk.
 #pragma once
 
+#include <functional>
+
 #include "disk/ioFiltersInt.h"
+
+// Opens a new child without I/O for a function that writes to its descriptor what belongs there.
+using DiskLibDescribeChild = std::function<DiskLibError(DiskLibHandle child, DiskLibInfo* info)>;
+DiskLibError DiskLibPostCreateChild(const DiskLibCreateParam* param, DiskLibOpenFlags flags,
+                                    const DiskLibDescribeChild& describe);
 
 extern "C" {
 

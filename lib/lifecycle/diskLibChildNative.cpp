@@ -8,6 +8,7 @@
 #include "base/util.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/diskHandleInt.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibNamesInt.h"
@@ -19,15 +20,12 @@
 
 namespace {
 
+constexpr char deletableKey[] = "deletable";
 constexpr char noIdentity[] = "00 00 00 00 00 00 00 00-00 00 00 00 00 00 00 00";
 
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CREATE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
     return error;
-}
-
-KeySafeUserRing* RingOf(const DiskLibCreateParam* param) {
-    return param->crypto != nullptr && param->crypto->mode != 0 ? param->crypto->userRing : nullptr;
 }
 
 bool IsFile(const DiskLibInfo* info) {
@@ -161,50 +159,35 @@ DiskLibError Describe(DiskLibHandle parent, const DiskLibInfo* parentInfo, DiskL
     return error;
 }
 
-DiskLibError PostCreate(DiskLibHandle parent, const DiskLibInfo* parentInfo,
-                        const DiskLibCreateParam* param, DiskLibProgressFunc progress,
-                        void* progressData) {
-    DiskLibOpenParam request = {};
-    request.fileName = param->fileName;
-    request.flags = OPEN_NOIO;
-    request.cryptoParams = RingOf(param);
-    DiskLibHandle child = nullptr;
-    DiskLibInfo* record = nullptr;
-    DiskLibError error = DiskLibOpenInt(&request, false, false, &child, &record, nullptr);
-    const OwnedDiskLibInfo info(record);
-    if (!DiskLibOk(error)) {
-        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open child '%s': %s\n",
-                             param->fileName, DiskLib_Err2String(error));
-    }
-    error = Describe(parent, parentInfo, child, info.get(), param, progress, progressData);
-    const DiskLibError closeError = DiskLib_Close(child);
-    return DiskLibOk(error) ? closeError : error;
-}
+// What a snapshot changes in its parent's database, as it was.
+struct Former {
+    explicit Former(DiskLink* link)
+        : isSnapshot(DiskLinkValue(link, "objectParentUri") != nullptr),
+          deletable(DiskLinkValue(link, deletableKey)) {}
 
-// Gives the child an object of its own when it only has a lent one.
-DiskLibError ReturnLentObject(const DiskLibCreateParam* param) {
-    DiskLibHandle child = nullptr;
-    DiskLibError error = DiskLib_Open(param->fileName, OPEN_NOIO, RingOf(param), &child);
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    error = DiskLib_FinalizeCopiedChild(child, 0, nullptr, nullptr);
-    const DiskLibError closeError = DiskLib_Close(child);
-    return DiskLibOk(error) ? closeError : error;
-}
+    bool isSnapshot;
+    Owned<char> deletable;
+};
 
-// The child may have an object that others need: that goes back before the child is deleted. One
-// that took over a running object can't give it back any more, and stays.
-void Remove(DiskLibHandle parent, bool wasSnapshot, const DiskLibCreateParam* param) {
-    if (wasSnapshot && (param->flags & CREATE_NATIVE_WRITABLE) != 0) {
+// The child may have an object that the parent needs: that goes back before the child is deleted.
+// One that took over a running object can't give it back any more, and stays.
+void Remove(DiskLibHandle parent, const Former& former, const DiskLibCreateParam* param) {
+    if (former.isSnapshot && (param->flags & CREATE_NATIVE_WRITABLE) != 0) {
         Log("DISKLIB-LIB_CREATE   : '%s' stays, as it has the running object.\n", param->fileName);
         return;
     }
-    DiskLibError error = wasSnapshot
-                             ? ReturnLentObject(param)
-                             : DiskChainReturnObject(parent->chain, param->fileName, RingOf(param));
+    KeySafeUserRing* ring = DiskLibRingOf(param);
+    DiskLink* link = parent->chain->links;
+    DiskLibError error = former.isSnapshot
+                             ? DISKLIB_SUCCESS
+                             : DiskChainReturnObject(parent->chain, param->fileName, ring);
     if (DiskLibOk(error)) {
-        error = DiskLib_Unlink(param->fileName, RingOf(param));
+        error = DiskLib_Unlink(param->fileName, ring);
+    }
+    if (DiskLibOk(error) && (param->flags & CREATE_NATIVE_CLONE_OPTION) != 0) {
+        error = former.deletable != nullptr
+                    ? DiskLinkDDBSet(link, deletableKey, former.deletable.get(), false)
+                    : DiskLinkDDBRemove(link, deletableKey, false);
     }
     if (!DiskLibOk(error)) {
         Failed(error, "clean up native child");
@@ -221,7 +204,7 @@ DiskLibError PrepareOrCreate(DiskLibHandle parent, DiskLibCreateParam* param, Di
         Failed(error, "get lib info");
         return DISKLIB_INVAL;
     }
-    const bool wasSnapshot = DiskLinkValue(parent->chain->links, "objectParentUri") != nullptr;
+    const Former former(parent->chain->links);
     if (IsFile(info.get())) {
         if (prepareOnly) {
             return DiskLibRefuse(DISKLIB_NOTSUPPORTED,
@@ -255,10 +238,13 @@ DiskLibError PrepareOrCreate(DiskLibHandle parent, DiskLibCreateParam* param, Di
     if ((param->flags & CREATE_NATIVE_NO_POSTPROCESS) != 0) {
         return error;
     }
-    error = PostCreate(parent, info.get(), param, progress, progressData);
+    error =
+        DiskLibPostCreateChild(param, 0, [&](DiskLibHandle child, const DiskLibInfo* childInfo) {
+            return Describe(parent, info.get(), child, childInfo, param, progress, progressData);
+        });
     if (!DiskLibOk(error)) {
         Failed(error, "complete native child create");
-        Remove(parent, wasSnapshot, param);
+        Remove(parent, former, param);
     }
     return error;
 }

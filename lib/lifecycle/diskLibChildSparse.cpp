@@ -309,29 +309,6 @@ DiskLibError Describe(const Parent& parent, DiskLibHandle child, DiskLibInfo* in
     return DiskLibOk(error) ? infoError : error;
 }
 
-KeySafeUserRing* RingOf(const DiskLibCreateParam* param) {
-    return param->crypto != nullptr && param->crypto->mode != 0 ? param->crypto->userRing : nullptr;
-}
-
-DiskLibError PostCreate(const Parent& parent, const DiskLibCreateParam* param,
-                        DiskLibProgressFunc progress, void* progressData) {
-    DiskLibOpenParam request = {};
-    request.fileName = param->fileName;
-    request.flags = OPEN_NOIO | OPEN_SPECIAL_FASTUPDATE;
-    request.cryptoParams = RingOf(param);
-    DiskLibHandle child = nullptr;
-    DiskLibInfo* record = nullptr;
-    DiskLibError error = DiskLibOpenInt(&request, false, false, &child, &record, nullptr);
-    const OwnedDiskLibInfo info(record);
-    if (!DiskLibOk(error)) {
-        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open '%s': %s\n",
-                             param->fileName, DiskLib_Err2String(error));
-    }
-    error = Describe(parent, child, info.get(), param, progress, progressData);
-    const DiskLibError closeError = DiskLib_Close(child);
-    return DiskLibOk(error) ? closeError : error;
-}
-
 bool UnlinkFile(const char* path) {
     if (File_Unlink(path) == 0) {
         return true;
@@ -362,7 +339,7 @@ DiskLibError UnlinkByName(const DiskLibCreateParam* param) {
 void UnlinkHalfMade(const DiskLibCreateParam* param, DiskLibError reason) {
     const DiskLibError error = reason == DISKLIB_TOOMANYOPENFILES
                                    ? UnlinkByName(param)
-                                   : DiskLib_Unlink(param->fileName, RingOf(param));
+                                   : DiskLib_Unlink(param->fileName, DiskLibRingOf(param));
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_CREATE   : Failed to clean up the failed create: %s\n",
             DiskLib_Err2String(error));
@@ -410,6 +387,25 @@ uint32_t DiskLibSnapshotNotifyKind(DiskLibCreateFlags flags, const ObjExtParams*
         return (flags & CREATE_FILTER_KIND2) != 0 ? 2 : 3;
     }
     return (flags & keptObject) == keptObject ? 5 : 1;
+}
+
+DiskLibError DiskLibPostCreateChild(const DiskLibCreateParam* param, DiskLibOpenFlags flags,
+                                    const DiskLibDescribeChild& describe) {
+    DiskLibOpenParam request = {};
+    request.fileName = param->fileName;
+    request.flags = OPEN_NOIO | flags;
+    request.cryptoParams = DiskLibRingOf(param);
+    DiskLibHandle child = nullptr;
+    DiskLibInfo* record = nullptr;
+    DiskLibError error = DiskLibOpenInt(&request, false, false, &child, &record, nullptr);
+    const OwnedDiskLibInfo info(record);
+    if (!DiskLibOk(error)) {
+        return DiskLibRefuse(error, "DISKLIB-LIB_CREATE   : Failed to open '%s': %s\n",
+                             param->fileName, DiskLib_Err2String(error));
+    }
+    error = describe(child, info.get());
+    const DiskLibError closeError = DiskLib_Close(child);
+    return DiskLibOk(error) ? closeError : error;
 }
 
 DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
@@ -505,7 +501,10 @@ DiskLibError DiskLibCreateChildSparse(DiskLibHandle handle, const DiskLibCreateP
     if (!DiskLibOk(error)) {
         return error;
     }
-    error = PostCreate(parent, &param, progress, progressData);
+    error = DiskLibPostCreateChild(
+        &param, OPEN_SPECIAL_FASTUPDATE, [&](DiskLibHandle child, DiskLibInfo* info) {
+            return Describe(parent, child, info, &param, progress, progressData);
+        });
     if (!DiskLibOk(error)) {
         Log("DISKLIB-LIB_CREATE   : Failed in post processing: %s\n", DiskLib_Err2String(error));
         UnlinkHalfMade(&param, error);

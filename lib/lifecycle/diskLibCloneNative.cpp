@@ -3,6 +3,7 @@
 #include "base/owned.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibConvertInt.h"
+#include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLinkNativeInt.h"
@@ -15,10 +16,6 @@ namespace {
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CLONE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));
     return error;
-}
-
-KeySafeUserRing* RingOf(const DiskLibCreateParam* param) {
-    return param->crypto != nullptr && param->crypto->mode != 0 ? param->crypto->userRing : nullptr;
 }
 
 // Only an object of the same kind becomes another one.
@@ -71,7 +68,7 @@ DiskLibError Complete(DiskLibHandle source, const DiskLinkInfo* link,
     DiskLibHandle copy = nullptr;
     DiskLibInfo* record = nullptr;
     DiskLibError error =
-        DiskLib_OpenWithInfo(param->fileName, OPEN_NOIO, RingOf(param), &copy, &record);
+        DiskLib_OpenWithInfo(param->fileName, OPEN_NOIO, DiskLibRingOf(param), &copy, &record);
     const OwnedDiskLibInfo info(record);
     if (!DiskLibOk(error)) {
         return Failed(error, "open the new disk");
@@ -119,7 +116,7 @@ DiskLibError DiskLibCloneNative(DiskLibHandle source, DiskLibCreateParam* param,
     }
     error = Complete(source, link, param, progress, progressData);
     if (!DiskLibOk(error) || isDryRun) {
-        const DiskLibError unlinkError = DiskLib_Unlink(param->fileName, RingOf(param));
+        const DiskLibError unlinkError = DiskLib_Unlink(param->fileName, DiskLibRingOf(param));
         return DiskLibOk(error) ? unlinkError : error;
     }
     Log("DISKLIB-LIB_CLONE   : Object clone %s created successfully.\n", param->fileName);

@@ -18,6 +18,7 @@
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLibObjectsInt.h"
+#include "disk/diskLinkNativeInt.h"
 #include "disk/diskPluginsInt.h"
 #include "io/file.h"
 #include "io/fileIO.h"
@@ -280,24 +281,47 @@ DiskLibError UnlinkObjectsBeside(const ObjectsBeside& objects, const char* fileN
     return result;
 }
 
+// A disk that was to be filled in another one's object has that only on loan, and the other one's
+// contents with it. Both go back.
+DiskLibError ReturnLentObject(DiskLibHandle handle, OwnedChainInfo* info) {
+    DiskLink* link = handle->chain->links;
+    const Owned<char> contents = DiskLinkValue(link, "nativeCopyPrepareID");
+    const Owned<char> lent = DiskLinkValue(link, "objectParentUri");
+    if (contents == nullptr || lent == nullptr || strcmp(contents.get(), lent.get()) == 0) {
+        return DISKLIB_SUCCESS;
+    }
+    DiskLibError error = DiskLinkFinalizeCreateNativeChild(link, 0, nullptr, nullptr);
+    if (DiskLibOk(error)) {
+        ChainInfo* record = nullptr;
+        error = DiskChainGetInfo(handle->chain, &record);
+        if (DiskLibOk(error)) {
+            info->reset(record);
+        }
+    }
+    return error;
+}
+
 // Reads what belongs to the open disk, and lets everything that is attached to it know. From the
 // lock on nobody else has the disk open.
 DiskLibError Prepare(DiskLibHandle handle, KeySafeUserRing* cryptoParams, uint32_t unlinkFlags,
                      bool isAbandoned, DescriptorLock* lock, Deletion* deletion) {
-    const DiskLinkInfo* link = deletion->Link();
-    DiskLibError error = ReadObjectsBeside(handle, link, cryptoParams, &deletion->objects);
-    if (isAbandoned) {
-        deletion->objects.abandonedFile.reset();
-    }
     bool deletable = true;
-    if (DiskLibOk(error)) {
-        error = DiskLibIsDeletable(handle, "deletable", true, &deletable);
-    }
+    DiskLibError error = DiskLibIsDeletable(handle, "deletable", true, &deletable);
     if (DiskLibOk(error) && !deletable) {
         error = DISKLIB_MARKEDASNODELETE;
     }
     if (DiskLibOk(error)) {
-        error = lock->Take(link->fileName, false, lockWait);
+        error = lock->Take(deletion->Link()->fileName, false, lockWait);
+    }
+    if (DiskLibOk(error)) {
+        error = ReturnLentObject(handle, &deletion->info);
+    }
+    const DiskLinkInfo* link = deletion->Link();
+    if (DiskLibOk(error)) {
+        error = ReadObjectsBeside(handle, link, cryptoParams, &deletion->objects);
+    }
+    if (isAbandoned) {
+        deletion->objects.abandonedFile.reset();
     }
     if (DiskLibOk(error)) {
         error = DiskLibNotifyDelete(handle, (unlinkFlags & DISKLIB_UNLINK_MARKED) != 0,

@@ -1,5 +1,9 @@
 // Snapshots and copies that the storage makes, compared with plain copies of what the disks hold.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -122,9 +126,33 @@ protected:
         store->interfere = nullptr;
         kernel->interfere = nullptr;
     }
+    // Lets processes of their own do the work; each is killed at one more request than the one
+    // before, until one gets through. `check` sees what each has left.
+    template <typename Work, typename Check>
+    void KillInTurn(Work work, Check check) {
+        isLasting = false;
+        int status = 1;
+        for (failing = 0; status != 0; failing++) {
+            SCOPED_TRACE("killed at request " + std::to_string(failing));
+            const pid_t process = fork();
+            if (process == 0) {
+                isKilled = true;
+                work();
+                _exit(HasFailure() ? 1 : 0);
+            }
+            ASSERT_EQ(waitpid(process, &status, 0), process);
+            ASSERT_TRUE(status == 0 || WIFSIGNALED(status));
+            check();
+            ASSERT_FALSE(HasFailure());
+        }
+        EXPECT_GT(failing, 5);
+    }
     bool Fails(const std::string& request) {
         const int number = count++;
         const bool fails = number == failing || (isLasting && number > failing);
+        if (fails && isKilled) {
+            raise(SIGKILL);
+        }
         what += fails ? request + " " : "";
         return fails;
     }
@@ -137,6 +165,7 @@ protected:
     int failing = 0;
     int count = 0;
     bool isLasting = false;
+    bool isKilled = false;
     std::string what;  // has failed
 };
 
@@ -210,7 +239,8 @@ TEST_F(NativeTest, WhateverFailsTheRunningDiskIsWhole) {
             ASSERT_NE(disk, nullptr);
             const auto objects = store->Objects();
             Begin();
-            const DiskLibError error = Snap(disk, "child");
+            const DiskLibError error =
+                Snap(disk, "child", CREATE_NATIVE_SNAPSHOT | CREATE_NATIVE_CLONE_OPTION);
             End();
             const DiskModel before = model;
             model.WriteRandomly(disk, 2);
@@ -219,8 +249,10 @@ TEST_F(NativeTest, WhateverFailsTheRunningDiskIsWhole) {
             disk = Open(Path(name));
             ASSERT_NE(disk, nullptr);
             model.ExpectEqual(disk);
+            const std::string deletable = Value(disk, "deletable");
             ASSERT_DISK_OK(DiskLib_Close(disk));
             if (DiskLibOk(error)) {
+                EXPECT_EQ(deletable, "false");
                 disk = Open(Path("child"));
                 ASSERT_NE(disk, nullptr);
                 DiskModel(before).ExpectEqual(disk);
@@ -229,14 +261,57 @@ TEST_F(NativeTest, WhateverFailsTheRunningDiskIsWhole) {
                 // The disk is its own again, and not a snapshot of what is gone.
                 disk = Open(Path(name), OPEN_NOIO);
                 ASSERT_DISK_OK(DiskLib_DBRemove(disk, "objectParentUri"));
+                ASSERT_DISK_OK(DiskLib_DBRemove(disk, "deletable"));
                 ASSERT_DISK_OK(DiskLib_Close(disk));
             } else if (!isLasting && what.find("Unlink") == std::string::npos) {
                 EXPECT_EQ(store->Objects().size(), objects.size());
                 EXPECT_FALSE(std::filesystem::exists(Path("child")));
+                EXPECT_EQ(deletable, "");
             }
             std::filesystem::remove(Path("child"));
         });
     }
+}
+
+// Disk and snapshot never share an object, wherever the process ends: what happens to one leaves
+// the other alone.
+TEST_F(NativeTest, AKilledSnapshotLeavesTheDiskWhole) {
+    for (const bool prepares : {true, false}) {
+        store->prepares = prepares;
+        Make("disk");
+        KillInTurn(
+            [&] {
+                DiskLibHandle disk = Open(Path("disk"));
+                Begin();
+                Snap(disk, "child");
+            },
+            [&] {
+                if (std::filesystem::exists(Path("child"))) {
+                    models.emplace("child", models.at("disk"));
+                    Write("child");
+                    Write("disk");
+                    ExpectAllHold();
+                    ASSERT_DISK_OK(DiskLib_Unlink(Path("child").c_str(), nullptr));
+                    models.erase("child");
+                }
+                Write("disk");
+                ExpectAllHold();
+                ASSERT_DISK_OK(DiskLib_Unlink(Path("disk").c_str(), nullptr));
+                models.clear();
+                Make("disk");
+            });
+        ASSERT_DISK_OK(DiskLib_Unlink(Path("disk").c_str(), nullptr));
+        models.clear();
+    }
+}
+
+TEST_F(NativeTest, ArchivesAreSnapshotted) {
+    Make("disk");
+    ASSERT_DISK_OK(DiskLib_EnableRero(Path("disk").c_str(), nullptr));
+    SnapClosed("disk", "child");
+    Write("disk");
+    Write("child");
+    ExpectAllHold();
 }
 
 // A name that is taken is never touched, whatever lies there.
@@ -466,6 +541,30 @@ TEST_F(NativeTest, AFilledChildGetsAnObjectOfItsOwn) {
             ASSERT_DISK_OK(DiskLib_Unlink(Path("child").c_str(), nullptr));
         },
         {false});
+}
+
+// Until it is finished, deleting the child brings back what it borrowed.
+TEST_F(NativeTest, AKilledChildGivesItsObjectBack) {
+    Make("base");
+    SnapClosed("base", "running");
+    Write("running");
+    KillInTurn(
+        [&] {
+            DiskLibHandle base = Open(Path("base"), OPEN_NOIO);
+            Begin();
+            ASSERT_DISK_OK(Snap(base, "child", filled));
+            ASSERT_DISK_OK(DiskLib_Close(base));
+            DiskLibHandle child = Open(Path("child"));
+            DiskModel(models.at("base")).WriteRandomly(child, 3);
+            ASSERT_DISK_OK(DiskLib_FinalizeCopiedChild(child, filled, nullptr, nullptr));
+            ASSERT_DISK_OK(DiskLib_Close(child));
+        },
+        [&] {
+            if (std::filesystem::exists(Path("child"))) {
+                ASSERT_DISK_OK(DiskLib_Unlink(Path("child").c_str(), nullptr));
+            }
+            ExpectAllHold();
+        });
 }
 
 // The disk that had the running object gets what that held, and the new disk the object.
