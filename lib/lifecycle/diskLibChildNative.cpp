@@ -14,6 +14,7 @@
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLibSectorSizeInt.h"
 #include "disk/diskLinkNativeInt.h"
+#include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibNativeInt.h"
 #include "object/objLib.h"
@@ -159,20 +160,23 @@ DiskLibError Describe(DiskLibHandle parent, const DiskLibInfo* parentInfo, DiskL
     return error;
 }
 
-// What a snapshot changes in its parent's database, as it was.
+// What a snapshot changes, as it was.
 struct Former {
-    explicit Former(DiskLink* link)
-        : isSnapshot(DiskLinkValue(link, "objectParentUri") != nullptr),
-          deletable(DiskLinkValue(link, deletableKey)) {}
+    Former(DiskLink* parent, const char* child)
+        : isSnapshot(DiskLinkValue(parent, "objectParentUri") != nullptr),
+          hasChild(File_Exists(child)),
+          deletable(DiskLinkValue(parent, deletableKey)) {}
 
-    bool isSnapshot;
+    bool isSnapshot;  // the parent
+    bool hasChild;
     Owned<char> deletable;
 };
 
 // The child may have an object that the parent needs: that goes back before the child is deleted.
-// One that took over a running object can't give it back any more, and stays.
+// One that took over a running object can't give it back any more, and stays. So does one that was
+// resumed, which can be done again.
 void Remove(DiskLibHandle parent, const Former& former, const DiskLibCreateParam* param) {
-    if (former.isSnapshot && (param->flags & CREATE_NATIVE_WRITABLE) != 0) {
+    if (former.isSnapshot && (former.hasChild || (param->flags & CREATE_NATIVE_WRITABLE) != 0)) {
         Log("DISKLIB-LIB_CREATE   : '%s' stays, as it has the running object.\n", param->fileName);
         return;
     }
@@ -204,7 +208,7 @@ DiskLibError PrepareOrCreate(DiskLibHandle parent, DiskLibCreateParam* param, Di
         Failed(error, "get lib info");
         return DISKLIB_INVAL;
     }
-    const Former former(parent->chain->links);
+    const Former former(parent->chain->links, param->fileName);
     if (IsFile(info.get())) {
         if (prepareOnly) {
             return DiskLibRefuse(DISKLIB_NOTSUPPORTED,

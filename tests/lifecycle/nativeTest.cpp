@@ -314,6 +314,31 @@ TEST_F(NativeTest, ArchivesAreSnapshotted) {
     ExpectAllHold();
 }
 
+// The snapshot goes back to what the disk holds now. What fails can be done again.
+TEST_F(NativeTest, AnInterruptedSnapshotIsResumed) {
+    Make("disk");
+    SnapClosed("disk", "child");
+    FailInTurn(
+        [&] {
+            Write("child", 1);
+            Write("disk", 1);
+            DiskLibHandle disk = Open(Path("disk"));
+            ASSERT_NE(disk, nullptr);
+            constexpr DiskLibCreateFlags flags = CREATE_NATIVE_SNAPSHOT | CREATE_NATIVE_RESUME;
+            Begin();
+            DiskLibError error = Snap(disk, "child", flags);
+            End();
+            if (!DiskLibOk(error)) {
+                error = Snap(disk, "child", flags);
+            }
+            ASSERT_DISK_OK(error);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            models.at("child").data = models.at("disk").data;
+            ExpectAllHold();
+        },
+        {false});
+}
+
 // A name that is taken is never touched, whatever lies there.
 TEST_F(NativeTest, OtherFilesAreLeftAlone) {
     Make("disk");
@@ -634,9 +659,7 @@ TEST_F(NativeTest, DisksGoBackToSnapshots) {
 // --- Objects that are there already
 
 TEST_F(NativeTest, AnObjectBecomesADisk) {
-    const std::string id = store->Add(std::string(capacity * DISKLIB_SECTOR_SIZE, '\0'));
-    std::filesystem::resize_file(store->FileOf(id), 0);  // all of it a hole
-    std::filesystem::resize_file(store->FileOf(id), capacity * DISKLIB_SECTOR_SIZE);
+    const std::string id = store->Add(std::string(capacity * DISKLIB_SECTOR_SIZE, 'x'));
     const std::string uuid = id.substr(id.rfind('/') + 1);
     EXPECT_EQ(DiskLib_ImportUnmanagedObject(Path("none").c_str(), OBJ_TYPE_BREL, "999999"),
               DISKLIB_FILENOTFOUND);
@@ -649,6 +672,7 @@ TEST_F(NativeTest, AnObjectBecomesADisk) {
         ASSERT_TRUE(std::filesystem::exists(store->FileOf(id)));
         if (DiskLibOk(error)) {
             DiskModel model(capacity, 1);
+            std::fill(model.data.begin(), model.data.end(), 'x');
             DiskLibHandle disk = Open(Path("disk"));
             ASSERT_NE(disk, nullptr);
             model.ExpectEqual(disk);

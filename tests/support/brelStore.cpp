@@ -104,6 +104,7 @@ ObjLibError Create(ObjCreateParams* params) {
     if (error == OBJLIB_SUCCESS && params->extParams->backEndText != nullptr) {
         free(params->objectID);
         params->objectID = UtilSafeStrdup0(params->extParams->backEndText);
+        return error;  // it is there already
     } else if (error == OBJLIB_SUCCESS) {
         free(params->objectID);
         params->objectID = NewID();
