@@ -54,6 +54,8 @@ TEST_F(PloxDiskTest, ADiskLivesOnAVolume) {
     model.WriteRandomly(disk, 50);
     model.ExpectEqual(disk);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_DISK_OK(DiskLib_GlidoraHintBegin(path.c_str(), "host", nullptr));
+    EXPECT_GT(CountRequests(PLOX_FUNCTION(PrepareForBindingChange)), 0u);
     EXPECT_DISK_OK(DiskLib_Unlink(path.c_str(), nullptr));
     EXPECT_EQ(VolumeCount(), before);
 }
