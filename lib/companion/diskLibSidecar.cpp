@@ -12,7 +12,9 @@
 #include "base/util.h"
 #include "disk/diskLibDBInt.h"
 #include "disk/diskLibKeysInt.h"
+#include "disk/diskLinkNativeInt.h"
 #include "disk/sidecarsInt.h"
+#include "filter/filtLib.h"
 #include "io/file.h"
 #include "io/fileIO.h"
 #include "object/keySafeUserRing.h"
@@ -110,9 +112,28 @@ std::vector<std::string> Split(const std::string& text, char delimiter) {
     return fields;
 }
 
-DiskLibError DiskLibSidecarAddFromDDB(const std::string& value, const char* diskPath,
+DiskLibError GetLinkInfo(DiskLink* link, OwnedDiskLinkInfo* info) {
+    DiskLinkInfo* record = nullptr;
+    const DiskLibError error = DiskLinkGetInfo(link, &record);
+    info->reset(record);
+    return error;
+}
+
+DiskLibError DiskLibSidecarAddFromDDB(const std::string& value, DiskLink* disk,
                                       SidecarContext* context) {
-    const std::string directory = DirectoryOf(diskPath);
+    OwnedDiskLinkInfo info;
+    const DiskLibError error = GetLinkInfo(disk, &info);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    // A sidecar is deleted one day, and the disk's own files with it if they passed for one.
+    const auto isDisks = [&](const std::string& path) {
+        return File_IsSameFile(path.c_str(), info->fileName) ||
+               std::any_of(info->extents.begin(), info->extents.end(), [&](const ExtentInfo* one) {
+                   return one->fileName != nullptr && File_IsSameFile(path.c_str(), one->fileName);
+               });
+    };
+    const std::string directory = DirectoryOf(info->fileName);
     for (const std::string& entry : Split(value, ';')) {
         const std::vector<std::string> fields = Split(entry, ',');
         const std::string key = !fields.empty() ? Trim(fields[0]) : "";
@@ -123,8 +144,7 @@ DiskLibError DiskLibSidecarAddFromDDB(const std::string& value, const char* disk
             return DISKLIB_INVAL;
         }
         const std::string path = directory + "/" + name;
-        if (File_IsSameFile(path.c_str(), diskPath) ||
-            Failed(Sidecar_Add(context, key.c_str(), path.c_str()))) {
+        if (isDisks(path) || Failed(Sidecar_Add(context, key.c_str(), path.c_str()))) {
             SIDECAR_LOG(logError, "Failed to add sidecar entry for filter '%s'.", key.c_str());
             return DISKLIB_INVAL;
         }
@@ -204,9 +224,8 @@ uint32_t DiskLibSidecarOpenFlagsFromDiskFlags(DiskLibOpenFlags flags) {
 
 // The key of an encrypted disk, for its sidecars; none for others.
 DiskLibError DiskLibSidecarGetUserRing(DiskLink* disk, OwnedKeySafeUserRing* ring) {
-    DiskLinkInfo* record = nullptr;
-    DiskLibError error = DiskLinkGetInfo(disk, &record);
-    const std::unique_ptr<DiskLinkInfo, void (*)(DiskLinkInfo*)> link(record, DiskLinkFreeInfo);
+    OwnedDiskLinkInfo link;
+    DiskLibError error = GetLinkInfo(disk, &link);
     if (!DiskLibOk(error) || (link->cipherCtx == nullptr && !link->hasKeySafe)) {
         return error;
     }
@@ -420,7 +439,7 @@ DiskLibError ReadList(DiskLink* link, SidecarContext* context) {
     const DiskLibError error = DiskLinkDDBGet(link, databaseKey, &text);
     const Owned<char> value(text);
     return DiskLibOk(error) && value != nullptr
-               ? DiskLibSidecarAddFromDDB(value.get(), DiskLinkFileName(link), context)
+               ? DiskLibSidecarAddFromDDB(value.get(), link, context)
                : error;
 }
 
@@ -476,7 +495,7 @@ DiskLibError DiskLibSidecarInit(DiskLibHandle handle, bool force) {
     const Owned<char> value(text);
     SidecarContext* context = Sidecar_CreateContext();
     if (DiskLibOk(error) && value != nullptr) {
-        error = DiskLibSidecarAddFromDDB(value.get(), DiskPath(handle), context);
+        error = DiskLibSidecarAddFromDDB(value.get(), handle->chain->links, context);
     }
     if (!DiskLibOk(error)) {
         Sidecar_FreeContext(context);  // its list would leave out what couldn't be read
@@ -816,10 +835,14 @@ DiskLibError DiskLib_SidecarEnum(DiskLibHandle handle, DiskLibSidecarCB callback
 
 DiskLibError DiskLib_SidecarChangeHandle(DiskLibHandle handle, const char* key, ObjHandle object) {
     SidecarContext* context = nullptr;
-    const DiskLibError error = GetContext(handle, &context);
-    return DiskLibOk(error)
-               ? Failure("change handle of", key, Sidecar_ChangeHandle(context, key, object))
-               : error;
+    DiskLibError error = GetContext(handle, &context);
+    if (DiskLibOk(error)) {
+        error = Failure("change handle of", key, Sidecar_ChangeHandle(context, key, object));
+    }
+    if (DiskLibOk(error)) {
+        FiltLib_UpdateSidecarHandle(handle->filtLib, key, object);
+    }
+    return error;
 }
 
 // --- Flags

@@ -157,6 +157,7 @@ TEST_F(SidecarTest, ReadsTheListAsItIsWritten) {
         {"a,x.vmfd;A,y.vmfd", {}},
         {"a,x.vmfd;b", {}},
         {"a,disk.qld", {}},
+        {"a,disk-flat.qld", {}},
     };
     for (const Case& one : cases) {
         SCOPED_TRACE(one.value);
