@@ -1,13 +1,15 @@
 // Hashing the data of a disk.
 //
-// The calling thread reads a piece of the data while others hash the one before. Hashes are written
-// by whole chunks, which fill whole sectors of the digest. The header isn't valid meanwhile, and is
-// again when hashes and bitmaps are on storage.
+// The calling thread reads a piece of the data while others hash the one before; on a single core
+// it does both. Hashes are written by whole chunks, which fill whole sectors of the digest. The
+// header isn't valid meanwhile, and is again when hashes and bitmaps are on storage.
+#include <sched.h>
+
 #include <algorithm>
-#include <atomic>
 #include <condition_variable>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -23,7 +25,7 @@
 
 namespace {
 
-constexpr uint64_t pieceSize = 2 << 20;      // of data, read at a time
+constexpr uint64_t pieceSize = 1 << 20;      // of data, read at a time
 constexpr uint64_t entriesSize = 640 << 10;  // written at a time
 constexpr uint32_t allLinks = 0;
 constexpr size_t sha1Size = 20;
@@ -46,19 +48,26 @@ bool HashBlock(const DigestHeader& header, const uint8_t* block, uint8_t* entry)
                 header.entrySize);
 }
 
-// Threads that hash blocks on all cores while their owner does something else.
+// How many cores this thread may use.
+size_t CountCores() {
+    cpu_set_t cores;
+    return sched_getaffinity(0, sizeof cores, &cores) == 0 ? static_cast<size_t>(CPU_COUNT(&cores))
+                                                           : 1;
+}
+
+// Threads that hash on all other cores what their owner reads. The owner helps them when it has to
+// wait. Without any it hashes at once, while the data is in the core's cache.
 class HashTeam {
 public:
     explicit HashTeam(const DigestHeader& digestHeader) : header(digestHeader) {
-        constexpr uint32_t mostHelpers = 15;
-        const uint32_t wanted =
-            std::clamp(std::thread::hardware_concurrency(), 2U, mostHelpers + 1) - 1;
+        constexpr size_t mostHelpers = 15;
+        const size_t wanted = std::min(CountCores() - 1, mostHelpers);
         try {
             while (helpers.size() < wanted) {
                 helpers.emplace_back([this] { Serve(); });
             }
         } catch (const std::system_error&) {
-            // Then there are fewer of them. The owner hashes, too.
+            // Then there are fewer of them.
         }
     }
     ~HashTeam() {
@@ -75,77 +84,97 @@ public:
     HashTeam(const HashTeam&) = delete;
     HashTeam& operator=(const HashTeam&) = delete;
 
-    // The data stays as it is until the end.
-    void Start(const uint8_t* data, uint64_t count, uint8_t* output) {
-        const std::lock_guard guard(lock);
-        blocks = data;
-        numBlocks = count;
-        entries = output;
-        nextBlock = 0;
-        busy = helpers.size();
-        round++;
-        wake.notify_all();
+    // How many pieces of data keep everybody busy.
+    size_t MostPieces() const {
+        return helpers.empty() ? 1 : helpers.size() + 2;
     }
-    // FALSE when a hash couldn't be worked out.
-    bool Finish() {
-        Work();
+    // The data stays as it is until the piece is finished.
+    void Add(const uint8_t* blocks, uint64_t count, uint8_t* entries) {
+        {
+            const std::lock_guard guard(lock);
+            pieces.push_back({blocks, entries, count, 0, count});
+        }
+        wake.notify_all();
+        if (helpers.empty()) {
+            Finish();
+        }
+    }
+    // Returns when at most so many pieces are left, the last ones. FALSE when a hash couldn't be
+    // worked out.
+    bool Finish(size_t left = 0) {
         std::unique_lock guard(lock);
-        idle.wait(guard, [this] { return busy == 0; });
+        while (pieces.size() > left) {
+            if (!HashSome(&guard)) {
+                idle.wait(guard);
+            }
+        }
         return !hasFailed;
     }
 
 private:
+    struct Piece {
+        const uint8_t* blocks;
+        uint8_t* entries;
+        uint64_t count;
+        uint64_t next;      // the first block that nobody has taken
+        uint64_t unhashed;  // blocks
+    };
+
     void Serve() {
-        uint64_t done = 0;
         std::unique_lock guard(lock);
-        while (true) {
-            wake.wait(guard, [&] { return isOver || round != done; });
-            if (isOver) {
-                return;
-            }
-            done = round;
-            guard.unlock();
-            Work();
-            guard.lock();
-            if (--busy == 0) {
-                idle.notify_one();
+        while (!isOver) {
+            if (!HashSome(&guard)) {
+                wake.wait(guard);
             }
         }
     }
 
-    void Work() {
-        constexpr uint64_t share = 64 << 10;  // of the data, taken at a time
-        const uint64_t step = std::max<uint64_t>(share / header.blockSize, 1);
-        for (uint64_t first; (first = nextBlock.fetch_add(step)) < numBlocks;) {
-            for (uint64_t i = first; i < std::min(first + step, numBlocks); i++) {
-                if (!HashBlock(header, blocks + i * header.blockSize,
-                               entries + i * header.entrySize)) {
-                    hasFailed = true;
-                }
-            }
+    // FALSE when all blocks are taken.
+    bool HashSome(std::unique_lock<std::mutex>* guard) {
+        constexpr uint64_t share = 128 << 10;  // of the data, taken at a time
+        const auto found = std::find_if(pieces.begin(), pieces.end(),
+                                        [](const Piece& one) { return one.next < one.count; });
+        if (found == pieces.end()) {
+            return false;
         }
+        Piece& piece = *found;  // stays there until all of it is hashed
+        const uint64_t first = piece.next;
+        const uint64_t end =
+            std::min(first + std::max<uint64_t>(share / header.blockSize, 1), piece.count);
+        piece.next = end;
+        guard->unlock();
+        bool isHashed = true;
+        for (uint64_t i = first; i < end; i++) {
+            isHashed &= HashBlock(header, piece.blocks + i * header.blockSize,
+                                  piece.entries + i * header.entrySize);
+        }
+        guard->lock();
+        hasFailed |= !isHashed;
+        piece.unhashed -= end - first;
+        while (!pieces.empty() && pieces.front().unhashed == 0) {
+            pieces.pop_front();
+            idle.notify_one();
+        }
+        return true;
     }
 
     const DigestHeader& header;
     std::vector<std::thread> helpers;
-    std::mutex lock;  // around the next five
+    std::mutex lock;  // around what follows
     std::condition_variable wake;
     std::condition_variable idle;
-    uint64_t round = 0;
-    size_t busy = 0;
+    std::deque<Piece> pieces;
     bool isOver = false;
-    const uint8_t* blocks = nullptr;  // these change while nobody works
-    uint64_t numBlocks = 0;
-    uint8_t* entries = nullptr;
-    std::atomic<uint64_t> nextBlock = 0;
-    std::atomic<bool> hasFailed = false;
+    bool hasFailed = false;
 };
 
 // Reads a disk block by block, whatever its size: what is missing of the last one is zeros.
 class BlockReader {
 public:
-    explicit BlockReader(const DigestLibFile* file)
-        : digest(file), most(std::max<uint64_t>(pieceSize / file->header.blockSize, 1)) {
+    BlockReader(const DigestLibFile* file, size_t numBuffers)
+        : digest(file),
+          most(std::max<uint64_t>(pieceSize / file->header.blockSize, 1)),
+          buffers(numBuffers) {
         for (Owned<uint8_t>& buffer : buffers) {
             constexpr size_t alignment = 4096;
             const size_t size = most * digest->header.blockSize;
@@ -155,13 +184,13 @@ public:
         }
     }
 
-    // At most `count` blocks, fewer when there isn't room for all. They stay there during the next
-    // call, too. NULL after a failure.
+    // At most `count` blocks, fewer when there isn't room for all. They stay there until all other
+    // buffers were used. NULL after a failure.
     const uint8_t* Read(uint64_t first, uint64_t* count) {
         const DigestHeader& header = digest->header;
         *count = std::min(*count, most);
         uint8_t* buffer = buffers[turn].get();
-        turn = 1 - turn;
+        turn = (turn + 1) % buffers.size();
         const uint64_t start = first * header.BlockSectors();
         const uint64_t sectors =
             std::min(*count * header.BlockSectors(), header.coveredSectors - start);
@@ -179,8 +208,8 @@ public:
 private:
     const DigestLibFile* digest;
     const uint64_t most;
-    Owned<uint8_t> buffers[2];
-    int turn = 0;
+    std::vector<Owned<uint8_t>> buffers;
+    size_t turn = 0;
 };
 
 // One pass over a disk.
@@ -204,6 +233,7 @@ public:
         DigestLibError error = DigestWriteHeader(digest, 0);
         if (error == DIGESTLIB_SUCCESS) {
             error = ForEachRun(chunks, &Hashing::HashRun);
+            team.Finish();  // after a failure some may still be at work
         }
         if (error == DIGESTLIB_SUCCESS) {
             error = ForEachRun(zeros, &Hashing::StampRun);
@@ -248,13 +278,6 @@ private:
         entries.resize(entriesSize + (chunk + 1) * header.entrySize + DISKLIB_SECTOR_SIZE);
         for (uint64_t block = first; block < end;) {
             uint64_t count = std::min(chunk - block % chunk, end - block);
-            const uint8_t* data = reader.Read(block, &count);
-            if (!team.Finish()) {
-                return DIGESTLIB_CRYPTO;
-            }
-            if (data == nullptr) {
-                return DIGESTLIB_IO;
-            }
             if (block % chunk == 0 && (block - written) * header.entrySize >= entriesSize) {
                 const DigestLibError error = Write(written, block);
                 if (error != DIGESTLIB_SUCCESS) {
@@ -262,7 +285,12 @@ private:
                 }
                 written = block;
             }
-            team.Start(data, count, entries.data() + (block - written) * header.entrySize);
+            team.Finish(team.MostPieces() - 1);
+            const uint8_t* data = reader.Read(block, &count);
+            if (data == nullptr) {
+                return DIGESTLIB_IO;
+            }
+            team.Add(data, count, entries.data() + (block - written) * header.entrySize);
             block += count;
             if (block % chunk == 0 || block == end) {
                 const DigestLibError error = Report((block + chunk - 1) / chunk);
@@ -271,7 +299,7 @@ private:
                 }
             }
         }
-        return team.Finish() ? Write(written, end) : DIGESTLIB_CRYPTO;
+        return Write(written, end);
     }
 
     // All of these blocks have one hash.
@@ -296,6 +324,9 @@ private:
 
     // Begins with a chunk, and so with a sector.
     DigestLibError Write(uint64_t first, uint64_t end) {
+        if (!team.Finish()) {
+            return DIGESTLIB_CRYPTO;
+        }
         const uint64_t size = (end - first) * header.entrySize;
         const uint64_t sectors = (size + DISKLIB_SECTOR_SIZE - 1) / DISKLIB_SECTOR_SIZE;
         memset(entries.data() + size, 0, sectors * DISKLIB_SECTOR_SIZE - size);
@@ -343,8 +374,8 @@ private:
     const bool isLastLink;
     uint64_t lastReport = 0;
     std::vector<uint8_t> entries;
-    BlockReader reader{digest};
-    HashTeam team{header};  // the last: it uses the others until it ends
+    HashTeam team{header};
+    BlockReader reader{digest, team.MostPieces()};
 };
 
 // A disk without its parents reads as zeros where those have the data.
@@ -532,7 +563,7 @@ DigestLibError DigestLib_DiskCheck(DigestLibFile* digest, bool, DiskLibProgressF
     }
     const DigestHeader& header = digest->header;
     Mismatches mismatches;
-    BlockReader reader(digest);
+    BlockReader reader(digest, 1);
     HashTeam team(header);
     std::vector<uint8_t> computed;
     std::vector<uint8_t> stored;
@@ -543,7 +574,7 @@ DigestLibError DigestLib_DiskCheck(DigestLibFile* digest, bool, DiskLibProgressF
             return DIGESTLIB_IO;
         }
         computed.resize(length * header.entrySize);
-        team.Start(data, length, computed.data());
+        team.Add(data, length, computed.data());
         const uint64_t start = block * header.entrySize;
         const uint64_t sector = start / DISKLIB_SECTOR_SIZE;
         const uint64_t end =
