@@ -462,14 +462,17 @@ void DigestLib_ResumeSync(DigestLibFile* digest) {
 
 // --- Bitmaps
 
+DigestLibError DigestReadJournal(DigestLibFile* digest) {
+    const DigestHeader& header = digest->header;
+    return digest->HasIO() && DigestIsSound(header, digest->digestCapacity)
+               ? ReadBitmap(digest, header.journalBitmapSector, header.journalBitmapSectors,
+                            header.numJournalBits, &digest->journalBitmap)
+               : DIGESTLIB_INVALID;
+}
+
 DigestLibError DigestLibInitBitmaps(DigestLibFile* digest) {
     const DigestHeader& header = digest->header;
-    if (!digest->HasIO() || !DigestIsSound(header, digest->digestCapacity)) {
-        return DIGESTLIB_INVALID;
-    }
-    DigestLibError error =
-        ReadBitmap(digest, header.journalBitmapSector, header.journalBitmapSectors,
-                   header.numJournalBits, &digest->journalBitmap);
+    DigestLibError error = DigestReadJournal(digest);
     if (error == DIGESTLIB_SUCCESS && digest->hashBitmap == nullptr) {
         error = ReadBitmap(digest, header.hashBitmapSector, header.hashBitmapSectors,
                            header.numBlocks, &digest->hashBitmap);
@@ -541,7 +544,6 @@ DigestLibError DigestLib_FileOpen(const DiskLibOpenParam* request, DiskLibHandle
     auto digest = std::make_unique<DigestLibFile>();
     digest->dataDisk = dataDisk;
     digest->digestPath = request->fileName;
-    digest->callerOpenFlags = request->flags;
     // Its buffers aren't made for requests past the system's cache.
     digest->digestOpenFlags =
         (request->flags & ~(OPEN_NOFILTERS | OPEN_INFO_ONLY | OPEN_DIRECT)) | OPEN_KEEP_CID;
@@ -576,7 +578,7 @@ DigestLibError DigestLib_FileInit(const char* path, const DigestConfigOptions* o
     auto digest = std::make_unique<DigestLibFile>();
     digest->dataDisk = dataDisk;
     digest->digestPath = path;
-    digest->callerOpenFlags = digest->digestOpenFlags = OPEN_PARENT | OPEN_LOCK | OPEN_KEEP_CID;
+    digest->digestOpenFlags = OPEN_PARENT | OPEN_LOCK | OPEN_KEEP_CID;
     DigestLibError error = OpenDigest(digest.get());
     if (error == DIGESTLIB_SUCCESS) {
         error = create
@@ -596,10 +598,20 @@ DigestLibError DigestLib_FileInit(const char* path, const DigestConfigOptions* o
 DigestLibError DigestLib_InitAsMultiWriter(DiskLibHandle dataDisk, DigestLibFile* digest,
                                            DiskLibOpenFlags dataFlags) {
     digest->dataDisk = dataDisk;
-    digest->callerOpenFlags = dataFlags;
     DIGEST_LOG(logInfo, "Init in multi-writer mode disk flags %x digest flags %x", dataFlags,
                digest->digestOpenFlags);
     return PrepareHeader(digest) == DIGESTLIB_SUCCESS ? DIGESTLIB_SUCCESS : DIGESTLIB_FAILED;
+}
+
+DiskLibError DigestLib_SetOpenFlags(DigestLibFile* digest, DiskLibOpenFlags flags, bool set) {
+    // The digest has flags of its own beside this one.
+    const DiskLibOpenFlags change = (digest->digestOpenFlags ^ flags) & OPEN_MULTIWRITER;
+    const DiskLibError error =
+        change != 0 && digest->digestDisk != nullptr
+            ? DiskLib_SetOpenFlags(digest->digestDisk, digest->digestDisk->openFlags ^ change, set)
+            : DISKLIB_SUCCESS;
+    digest->digestOpenFlags ^= DiskLibOk(error) ? change : 0;
+    return error;
 }
 
 DigestLibError DigestLib_FileClose(DigestLibFile* digest) {

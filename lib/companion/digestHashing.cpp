@@ -405,9 +405,9 @@ OwnedBitVector InvalidChunks(const DigestLibFile* digest) {
 DiskLibError GetAllocated(const DigestLibFile* digest, uint32_t numLinks, OwnedBitVector* chunks) {
     uint64_t count = digest->header.numJournalBits;
     BitVector* bits = nullptr;
-    const DiskLibError error = DiskLib_GetAllocatedChunks(digest->dataDisk, 0, numLinks,
-                                                          DigestLib_FileGetChunkSize(digest), 0, 0,
-                                                          nullptr, nullptr, &count, &bits);
+    const DiskLibError error = DiskLib_GetAllocatedChunks(
+        digest->dataDisk, 0, numLinks, DigestLib_FileGetChunkSize(digest), 0,
+        DISKLIB_CHUNKS_WITH_NATIVE_PARENT, nullptr, nullptr, &count, &bits);
     chunks->reset(bits);
     if (!DiskLibOk(error)) {
         DIGEST_LOG(logError, "could not retrieve allocation bitmap: %s (%d).",
@@ -447,7 +447,13 @@ char* EntryText(const uint8_t* entry, size_t size) {
 
 DigestLibError DigestLibFileProcessJournal(DigestLibFile* digest, bool merge, bool* any) {
     *any = false;
-    DigestLibError error = DigestLibInitBitmaps(digest);
+    DigestLibError error = DigestReadJournal(digest);
+    if (error == DIGESTLIB_SUCCESS && !merge && BitVector_IsZero(digest->journalBitmap.get())) {
+        return error;  // as nearly always; the hashes' bitmap can be large
+    }
+    if (error == DIGESTLIB_SUCCESS) {
+        error = DigestLibInitBitmaps(digest);
+    }
     if (error != DIGESTLIB_SUCCESS) {
         return error;
     }

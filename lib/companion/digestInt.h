@@ -70,7 +70,6 @@ struct DigestLibFile {
     std::string parentPath;  // of a child whose parents are open
     bool isChild = false;
     DiskLibOpenFlags digestOpenFlags = 0;
-    DiskLibOpenFlags callerOpenFlags = 0;
     uint32_t linkFlags = 0;
     uint32_t dataGrain = 1;
     DiskLibCreateType dataCreateType = 0;
@@ -122,6 +121,7 @@ DigestLibError DigestReadHeader(const DigestLibFile* digest, DigestHeader* heade
 DigestLibError DigestWriteHeader(DigestLibFile* digest, uint8_t valid);
 // Whether the hashes belong to the data that the disk has now.
 bool DigestIsCurrent(const DigestLibFile* digest);
+DigestLibError DigestReadJournal(DigestLibFile* digest);
 // Reads the journal, and the other bitmap if it isn't there.
 DigestLibError DigestLibInitBitmaps(DigestLibFile* digest);
 // The hashes of these chunks aren't valid any more.

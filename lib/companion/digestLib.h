@@ -103,6 +103,8 @@ DigestLibError DigestLib_FileInit(const char* path, const DigestConfigOptions* o
 // For a digest whose header wasn't read, as several hosts write to the disk.
 DigestLibError DigestLib_InitAsMultiWriter(DiskLibHandle dataDisk, DigestLibFile* digest,
                                            DiskLibOpenFlags dataFlags);
+// For new flags of the data disk, as DiskLib_SetOpenFlags takes them.
+DiskLibError DigestLib_SetOpenFlags(DigestLibFile* digest, DiskLibOpenFlags flags, bool set);
 DigestLibError DigestLib_FileClose(DigestLibFile* digest);
 void DigestLib_FileReleaseResources(DigestLibFile* digest);  // leaves its disk open
 // Deletes nothing but digests.

@@ -12,9 +12,11 @@
 #include "disk/diskLibCreateParamInt.h"
 #include "disk/diskLibIdentityInt.h"
 #include "disk/diskLibNamesInt.h"
+#include "disk/diskLinkNativeInt.h"
 #include "io/file.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
+#include "lifecycle/diskLibNativeInt.h"
 #include "object/objLib.h"
 
 namespace {
@@ -45,6 +47,22 @@ bool IsCloned(DiskLibHandle source, const DiskLibCreateParam* param) {
     return source->digest != nullptr && source->digest->HasIO() && param->fileName != nullptr &&
            (param->flags & (CREATE_NO_DIGEST | CREATE_NATIVE_NO_POSTPROCESS)) == 0 &&
            DigestSupportsType(param->createType);
+}
+
+// For the digest of a new disk: deletes what an attempt to make it has left, which may have the
+// object of its parent's digest. That of a disk which has the name already stays.
+DiskLibError MakeRoomForNew(const DiskLibCreateParam* param, const char* path,
+                            DiskLibHandle parentDigest) {
+    if (!File_Exists(path)) {
+        return DISKLIB_SUCCESS;
+    }
+    if (File_Exists(param->fileName)) {
+        return DISKLIB_FILEEXISTS;
+    }
+    if (parentDigest != nullptr) {
+        DiskChainReturnObject(parentDigest->chain, path, nullptr);
+    }
+    return DigestMakeRoom(path);
 }
 
 }  // namespace
@@ -133,6 +151,11 @@ DiskLibHandle DiskLibDigestDisk(DiskLibHandle handle) {
     return handle->digest != nullptr ? handle->digest->digestDisk : nullptr;
 }
 
+DiskLibError DiskLibDigestSetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
+    return handle->digest != nullptr ? DigestLib_SetOpenFlags(handle->digest, flags, set)
+                                     : DISKLIB_SUCCESS;
+}
+
 DiskLibError DiskLib_HasDigestAndOpened(DiskLibHandle handle, bool* has) {
     *has = false;
     if (!DiskLibHandleIsValid(handle)) {
@@ -175,6 +198,8 @@ DiskLibError DiskLibDigestCreateChild(DiskLibHandle parent, const DiskLibCreateP
     DiskLibCreateType type = 0;
     child.cowGran = 0;  // all links of a chain have the same
     DiskLib_GetSparseDiskInfo(digest, &isSparse, &type, &child.cowGran);
+    const bool isNative = (param->flags & CREATE_NATIVE_SNAPSHOT) != 0;
+    child.createType = isNative ? info->topCreateType : child.createType;
     const char* policy =
         param->objParams != nullptr && info->objParams != nullptr &&
                 ObjLib_IsCapabilitySupported(info->objParams->objType, "digestInheritsPolicy")
@@ -182,22 +207,26 @@ DiskLibError DiskLibDigestCreateChild(DiskLibHandle parent, const DiskLibCreateP
             : nullptr;
     error = DiskLib_CreateChildDigestObjExtParams(path.get(), child.createType, 0, policy, nullptr,
                                                   info->objParams, &child.objParams);
-    if (DiskLibOk(error)) {
+    if (DiskLibOk(error) && !isNative) {
         error = DiskLibAdjustDigestCreateType(info.get(), &child, path.get());
     }
     if (DiskLibOk(error)) {
-        error = DigestMakeRoom(path.get());
+        error = MakeRoomForNew(param, path.get(), digest);
     }
     if (DiskLibOk(error)) {
-        error = DiskLibCreateChildSparse(digest, &child, false, nullptr, nullptr);
+        error = isNative ? DiskLibCreateChildNative(digest, &child, nullptr, nullptr)
+                         : DiskLibCreateChildSparse(digest, &child, false, nullptr, nullptr);
     }
     DiskLib_FreeObjExtParams(&child.objParams);
-    return DiskLibOk(error) ? DigestMarkDisk(path.get())
-                            : DigestFailed("create digest child disk", path.get(), error);
+    if (!DiskLibOk(error)) {
+        return DigestFailed("create digest child disk", path.get(), error);
+    }
+    return isNative ? error : DigestMarkDisk(path.get());
 }
 
-void DiskLibDigestRollback(const DiskLibCreateParam* param) {
+void DiskLibDigestRollback(DiskLibHandle parent, const DiskLibCreateParam* param) {
     const Owned<char> path(DiskLib_GenerateDigestFileName(param->fileName));
+    DiskChainReturnObject(DiskLibDigestDisk(parent)->chain, path.get(), nullptr);
     DigestLib_FileUnlink(path.get());
 }
 
@@ -225,7 +254,7 @@ DiskLibError DiskLibDigestAttachToChild(DiskLibHandle parent, DiskLibHandle chil
     return DiskLibOk(error) ? DigestRegister(child, path.get(), parent->digest->onBrel) : error;
 }
 
-DiskLibError DiskLibDigestReparent(DiskLibHandle child, const char* newParent,
+DiskLibError DiskLibDigestReparent(DiskLibHandle child, const char* newParent, bool isNative,
                                    bool updateContentID) {
     const DiskLibHandle digest = DiskLibDigestDisk(child);
     if (digest == nullptr) {
@@ -237,24 +266,34 @@ DiskLibError DiskLibDigestReparent(DiskLibHandle child, const char* newParent,
     DiskLibError error = DiskLib_GetInfo(digest, &record);
     const OwnedDiskLibInfo info(record);
     char* hint = nullptr;
-    if (DiskLibOk(error) && info->parentFileNameHint == nullptr) {
-        error = DISKLIB_INVAL;
-    }
+    char** place = nullptr;
     if (DiskLibOk(error)) {
+        place = isNative ? &info->nativeParentHint : &info->parentFileNameHint;
+        if (*place == nullptr) {  // the digest of a snapshot may stand alone
+            return isNative ? DISKLIB_SUCCESS
+                            : DigestFailed("reparent digest", path, DISKLIB_INVAL);
+        }
         error = DiskLibGetRelativeFilePath(path, parent.get(), &hint);
     }
     if (DiskLibOk(error)) {
-        free(info->parentFileNameHint);
-        info->parentFileNameHint = hint;
+        free(*place);
+        *place = hint;
         DiskLibHandle parentDigest = nullptr;
         if (updateContentID &&
             DiskLibOk(DigestOpenDisk(parent.get(), OPEN_NOIO, 0, &parentDigest, nullptr))) {
-            DiskLib_GetContentID(parentDigest, &info->parentCID);
+            DiskLib_GetContentID(parentDigest,
+                                 isNative ? &info->nativeParentCID : &info->parentCID);
             DiskLib_Close(parentDigest);
         }
         error = DiskLib_SetInfo(digest, info.get());
     }
     return DiskLibOk(error) ? error : DigestFailed("reparent digest", path, error);
+}
+
+DiskLibError DiskLibDigestRemoveNativeParent(DiskLibHandle child) {
+    constexpr const char* keys[] = {"nativeParentCID", "nativeParentHint"};
+    const DiskLibHandle digest = DiskLibDigestDisk(child);
+    return digest != nullptr ? DiskLib_DBEntriesRemove(digest, keys, 2) : DISKLIB_SUCCESS;
 }
 
 // --- Names and sizes
@@ -330,8 +369,11 @@ DiskLibError DiskLibDigestClone(DiskLibHandle source, const char* parent,
     if (param->crypto != nullptr && param->crypto->mode != 0) {
         return DigestFailed("encrypt the digest of", param->fileName, DISKLIB_NOTSUPPORTED);
     }
+    const DiskLink* top = source->digest->digestDisk->chain->links;
+    // Digests of the storage's snapshots hold all of their hashes themselves.
+    const bool isWhole = wholeChain || (top->parent == nullptr && !source->digest->isChild);
     std::string parentDigest;
-    if (parent != nullptr) {
+    if (parent != nullptr && !isWhole) {
         DiskLibHandle handle = nullptr;
         const DiskLibError error = DiskLib_Open(parent, OPEN_NOIO | OPEN_RDONLY, nullptr, &handle);
         if (DiskLibOk(error)) {
@@ -344,18 +386,25 @@ DiskLibError DiskLibDigestClone(DiskLibHandle source, const char* parent,
         }
     }
     const Owned<char> name(DiskLib_GenerateDigestFileName(param->fileName));
-    DiskLibError error = DigestMakeRoom(name.get());
+    DiskLibError error = MakeRoomForNew(param, name.get(), nullptr);
     DiskLibCreateParam copy = {};
     if (DiskLibOk(error)) {
-        error = DiskLib_CloneCreateParam(source->digest->digestDisk, wholeChain ? 1 : 3, name.get(),
-                                         0, 0, 0, nullptr, &copy);
+        error = DiskLib_CloneCreateParam(source->digest->digestDisk, isWhole ? 1 : 3, name.get(), 0,
+                                         0, 0, nullptr, &copy);
+    }
+    copy.flags = CREATE_NO_FILTERS;
+    if (DiskLibOk(error) && isWhole) {
+        error = DiskLib_CreateDigestObjExtParams(
+            name.get(), copy.createType, 0,
+            param->objParams != nullptr ? param->objParams->policy : nullptr, nullptr,
+            &copy.objParams);
     }
     if (DiskLibOk(error)) {
-        copy.flags = CREATE_NO_FILTERS;
         error = DiskLibCloneGrow(source->digest->digestDisk,
-                                 parent != nullptr ? parentDigest.c_str() : nullptr, &copy, nullptr,
-                                 nullptr, false, wholeChain, 0);
+                                 !parentDigest.empty() ? parentDigest.c_str() : nullptr, &copy,
+                                 nullptr, nullptr, false, isWhole, 0);
     }
+    DiskLib_FreeObjExtParams(&copy.objParams);
     if (DiskLibOk(error)) {
         *path = name.get();
         error = DigestMarkDisk(name.get());
@@ -367,7 +416,9 @@ DiskLibError DiskLib_DigestPostClone(DiskLibHandle source, DiskLibHandle clone,
                                      const DiskLibCreateParam* param, const DiskLibInfo*,
                                      const ChainInfo*) {
     if (!IsCloned(source, param)) {
-        return DISKLIB_SUCCESS;
+        // Copies that the storage makes name a digest as their source does.
+        return NamedDigest(clone, param->fileName).empty() ? DISKLIB_SUCCESS
+                                                           : DigestUnregister(clone);
     }
     const Owned<char> path(DiskLib_GenerateDigestFileName(param->fileName));
     DiskLibHandle digest = nullptr;
@@ -557,4 +608,17 @@ DiskLibError DiskLib_CreateChildDigestObjExtParams(const char* path, DiskLibCrea
             DigestFailed("create the delta of a digest in a file at", path, DISKLIB_NOTSUPPORTED);
     }
     return error;
+}
+
+DiskLibError DiskLib_CloneDigestCreateObjExtParams(const DiskLibInfo* source, const char* path,
+                                                   DiskLibCreateType type, uint32_t objType,
+                                                   const char* policy, DDB* keys,
+                                                   DiskLibCreateFlags flags,
+                                                   ObjExtParams** params) {
+    if (objType == OBJ_TYPE_BREL && source != nullptr && source->objParams != nullptr) {
+        policy = policy != nullptr ? policy : source->objParams->policy;
+        keys = keys != nullptr ? keys : source->objParams->keys;
+    }
+    return DiskLibCloneCreateObjExtParamsInt(source, path, type, objType, OBJ_CLASS_DIGEST, policy,
+                                             keys, flags, params);
 }

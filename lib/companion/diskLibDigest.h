@@ -89,4 +89,9 @@ DiskLibError DiskLib_CreateChildDigestObjExtParams(const char* path, DiskLibCrea
                                                    uint32_t objType, const char* policy, DDB* keys,
                                                    const ObjExtParams* parent,
                                                    ObjExtParams** params);
+// For a copy of the digest that `source` describes.
+DiskLibError DiskLib_CloneDigestCreateObjExtParams(const DiskLibInfo* source, const char* path,
+                                                   DiskLibCreateType type, uint32_t objType,
+                                                   const char* policy, DDB* keys,
+                                                   DiskLibCreateFlags flags, ObjExtParams** params);
 }

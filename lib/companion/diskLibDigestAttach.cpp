@@ -115,6 +115,10 @@ private:
     }
 
     DiskLibError RemoveOld() {
+        const ObjType type = info->objParams != nullptr ? info->objParams->objType : OBJ_TYPE_FILE;
+        if (type != OBJ_TYPE_FILE && info->nativeParentHint != nullptr) {
+            return DISKLIB_NOTSUPPORTED;  // storage may need the old one for others
+        }
         const DiskLibError closeError = DiskLib_ClearDigestDiskHandle(disk);
         const DiskLibError error =
             DiskLibOk(closeError) ? DigestMakeRoom(target.c_str()) : closeError;
@@ -139,14 +143,15 @@ private:
 
     // Those of links that have digests are kept, as other disks may share them.
     DiskLibError CreateChain() {
+        std::vector<DigestChainEntry> chain;
         std::vector<std::string> made;
         std::string below;
-        DiskLibError error = DISKLIB_SUCCESS;
-        for (int32_t i = info->numLinks; i > 0 && DiskLibOk(error); i--) {
+        DiskLibError error = DiskLibDigestGetChainList(diskPath, ring, &chain);
+        for (size_t i = chain.size(); i > 0 && DiskLibOk(error); i--) {
             bool isNamed = false;
-            const std::string path = DigestOf(info->linkFileNames[i - 1], ring, &isNamed);
+            const std::string path = DigestOf(chain[i - 1].path.c_str(), ring, &isNamed);
             if (i == 1 || !isNamed || !File_Exists(path.c_str())) {
-                error = CreateOne(info->linkFileNames[i - 1], path.c_str(), below, &made);
+                error = CreateOne(chain[i - 1], path.c_str(), below, &made);
             }
             below = path;
         }
@@ -157,25 +162,25 @@ private:
         return error;
     }
 
-    DiskLibError CreateOne(const char* linkPath, const char* path, const std::string& below,
-                           std::vector<std::string>* made) {
+    DiskLibError CreateOne(const DigestChainEntry& entry, const char* path,
+                           const std::string& below, std::vector<std::string>* made) {
         DiskLibHandle link = nullptr;
         DiskLibInfo* record = nullptr;
-        DiskLibError error = DiskLib_OpenWithInfo(linkPath, OPEN_NOIO, ring, &link, &record);
+        DiskLibError error =
+            DiskLib_OpenWithInfo(entry.path.c_str(), OPEN_NOIO, ring, &link, &record);
         const OwnedDiskLibInfo linkInfo(record);
         if (!DiskLibOk(error)) {
             return error;
         }
         error = DigestMakeRoom(path);
         if (DiskLibOk(error)) {
-            error = below.empty() ? DigestCreateBase(path, link, linkInfo.get(), nullptr, version)
-                                  : DigestCreateChild(path, below.c_str(), linkInfo->topCreateType,
-                                                      DigestDataGrain(link, linkInfo.get()));
+            error = DigestCreateDisk(path, link, linkInfo.get(), entry.isSnapshot, below, nullptr,
+                                     version);
         }
         if (DiskLibOk(error)) {
             made->push_back(path);
         }
-        if (DiskLibOk(error) && below.empty()) {
+        if (DiskLibOk(error) && (below.empty() || entry.isSnapshot)) {
             // Nobody else ever gives it a header, as only the top link names a digest.
             DigestLibFile* digest = nullptr;
             DigestLibError digestError = DigestLib_FileInit(

@@ -1,7 +1,8 @@
 // Giving the disks of a chain digests, and taking them away.
 //
-// The links get theirs from the base up: the digest of a child is a child of that below. Links that
-// have one keep it.
+// The links get theirs from the base up: the digest of a child is a child of that below, and that
+// of a snapshot which the storage took is such a snapshot, too. Links that have one keep it.
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -94,9 +95,68 @@ DiskLibError CheckNativeCapability(const ObjExtParams* params, const ObjExtParam
                : DiskLib_MakeErrorFromObj(error);
 }
 
-DiskLibError DiskLibDigestDiskProcess(const Enabling& enabling, const OpenLink& link,
+// A snapshot of the digest below, for the digest of a snapshot. Storage takes one of a disk alone.
+DiskLibError CreateSnapshot(const char* path, const char* below, uint64_t capacity) {
+    DiskLibHandle parent = nullptr;
+    OwnedDiskLibInfo info;
+    DiskLibError error = DigestOpenDisk(below, OPEN_NOIO, 0, &parent, &info);
+    if (!DiskLibOk(error)) {
+        return error;
+    }
+    const ObjType type = info->objParams != nullptr ? info->objParams->objType : OBJ_TYPE_FILE;
+    if (type == OBJ_TYPE_FILE || info->capacity < capacity ||
+        DiskLinkValue(parent->chain->links, "objectParentUri") != nullptr) {
+        error = DISKLIB_NOTSUPPORTED;
+    }
+    DiskLibCreateParam param = {};
+    if (DiskLibOk(error)) {
+        error = DiskLib_CreateChildCreateParam(parent, path, &param);
+    }
+    if (DiskLibOk(error)) {
+        param.flags = CREATE_NATIVE_SNAPSHOT | CREATE_NO_FILTERS;
+        error = DiskLib_CreateChild(parent, &param, nullptr, nullptr);
+    }
+    DiskLib_Close(parent);
+    return error;
+}
+
+DiskLibError CreateBase(const char* path, DiskLibHandle disk, const DiskLibInfo* info,
+                        uint64_t capacity) {
+    DiskLibCreateParam param = {};
+    param.capacity = capacity;
+    Owned<char> policy;
+    DiskLibError error = DiskLibDigestDeterminePolicy(disk, info->objParams, &policy);
+    if (!DiskLibOk(error)) {
+        return DigestFailed("determine policy for", path, error);
+    }
+    if (!DiskLibOk(DiskLib_GetAdapterType(disk, &param.adapterType))) {
+        param.adapterType = DISKLIB_ADAPTER_IDE;
+    }
+    std::string name = path;
+    param.fileName = name.data();
+    param.createType =
+        info->topCreateType == DISKLIB_CREATE_SE_SPARSE ? info->topCreateType : DISKLIB_CREATE_GARN;
+    param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+    param.cowGran = DigestDataGrain(disk, info);
+    param.logicalSectorSize = info->logicalSectorSize;
+    param.physicalSectorSize = info->physicalSectorSize;
+    param.flags = CREATE_NO_FILTERS;
+    param.hintFile = info->linkFileNames[0];
+    error = DiskLib_CreateDigestObjExtParams(
+        path, param.createType, info->objParams != nullptr ? info->objParams->objType : 0,
+        policy.get(), nullptr, &param.objParams);
+    if (DiskLibOk(error)) {
+        error = CheckNativeCapability(info->objParams, param.objParams);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLib_Create(&param, nullptr, nullptr);
+    }
+    DiskLib_FreeObjExtParams(&param.objParams);
+    return DiskLibOk(error) ? DigestMarkDisk(path) : error;
+}
+
+DiskLibError DiskLibDigestDiskProcess(const Enabling& enabling, const OpenLink& link, bool isBase,
                                       uint32_t index, const char* path) {
-    const bool isBase = enabling.below.empty();
     DigestLibFile* digest = nullptr;
     DigestLibError error =
         DigestLib_FileInit(path, enabling.options, &enabling.version, link.info->capacity, isBase,
@@ -108,9 +168,9 @@ DiskLibError DiskLibDigestDiskProcess(const Enabling& enabling, const OpenLink& 
     if (!enabling.onlyLayout) {
         uint64_t count = UINT64_MAX;
         BitVector* record = nullptr;
-        diskError =
-            DiskLib_GetAllocatedChunks(link.handle, 0, 1, DigestLib_FileGetChunkSize(digest), 0, 0,
-                                       nullptr, nullptr, &count, &record);
+        diskError = DiskLib_GetAllocatedChunks(
+            link.handle, 0, 1, DigestLib_FileGetChunkSize(digest), 0,
+            DISKLIB_CHUNKS_WITH_NATIVE_PARENT, nullptr, nullptr, &count, &record);
         const OwnedBitVector chunks(record);
         if (DiskLibOk(diskError)) {
             error = DigestLib_FileProcessLink(
@@ -138,8 +198,9 @@ DiskLibError FindDigest(const char* path, KeySafeUserRing* ring, DiskLibError re
     return DigestFailed("open", path, reason);
 }
 
-DiskLibError DiskLibDigestDiskCreateAndProcess(Enabling* enabling, const char* linkPath,
+DiskLibError DiskLibDigestDiskCreateAndProcess(Enabling* enabling, const DigestChainEntry& entry,
                                                uint32_t index) {
+    const char* linkPath = entry.path.c_str();
     OpenLink link;
     DiskLibError error = link.Open(linkPath, OPEN_PARENT | OPEN_LOCK, enabling->ring);
     if (!DiskLibOk(error)) {
@@ -156,15 +217,13 @@ DiskLibError DiskLibDigestDiskCreateAndProcess(Enabling* enabling, const char* l
     if (!DiskLibOk(error)) {
         return DigestFailed("make room for", path.get(), error);
     }
-    error = enabling->below.empty()
-                ? DigestCreateBase(path.get(), link.handle, link.info.get(), enabling->options,
-                                   enabling->version)
-                : DigestCreateChild(path.get(), enabling->below.c_str(), link.info->topCreateType,
-                                    DigestDataGrain(link.handle, link.info.get()));
+    error = DigestCreateDisk(path.get(), link.handle, link.info.get(), entry.isSnapshot,
+                             enabling->below, enabling->options, enabling->version);
     if (!DiskLibOk(error)) {
         return DigestFailed("create digest", path.get(), error);
     }
-    error = DiskLibDigestDiskProcess(*enabling, link, index, path.get());
+    error = DiskLibDigestDiskProcess(*enabling, link, enabling->below.empty() || entry.isSnapshot,
+                                     index, path.get());
     if (!DiskLibOk(error)) {
         DigestLib_FileUnlink(path.get());
     }
@@ -206,7 +265,7 @@ DiskLibError DiskLibDigestEnableInt(const char* path, KeySafeUserRing* ring,
     enabling.progress = progress;
     enabling.progressData = progressData;
     DigestLibGetVersionParams(&enabling.version);
-    std::vector<std::string> links;
+    std::vector<DigestChainEntry> links;
     std::string oldDigest;
     {
         OpenLink disk;
@@ -221,18 +280,15 @@ DiskLibError DiskLibDigestEnableInt(const char* path, KeySafeUserRing* ring,
         if (!DiskLibOk(error)) {
             return error;
         }
-        for (int32_t i = 0; i < disk.info->numLinks; i++) {
-            links.emplace_back(disk.info->linkFileNames[i]);
-        }
         oldDigest = disk.Digest();
     }
+    DiskLibError error = DiskLibDigestGetChainList(path, ring, &links);
     enabling.numLinks = static_cast<uint32_t>(links.size());
-    DiskLibError error = DISKLIB_SUCCESS;
-    if (!repairs && !oldDigest.empty()) {
+    if (DiskLibOk(error) && !repairs && !oldDigest.empty()) {
         error = DropOldDigest(path, ring, oldDigest);
     }
     for (uint32_t i = enabling.numLinks; i > 0 && DiskLibOk(error); i--) {
-        error = DiskLibDigestDiskCreateAndProcess(&enabling, links[i - 1].c_str(), i - 1);
+        error = DiskLibDigestDiskCreateAndProcess(&enabling, links[i - 1], i - 1);
     }
     return error;
 }
@@ -291,7 +347,7 @@ DiskLibError DigestCheckDisk(const DiskLibInfo* info, const DigestVersionParams&
     if (info->encrypted || info->cipher != nullptr) {
         return DigestFailed("enable digest for the encrypted disk", path, DISKLIB_NOTSUPPORTED);
     }
-    if (type == OBJ_TYPE_RERO || type == OBJ_TYPE_PMEM || info->nativeParentHint != nullptr ||
+    if (type == OBJ_TYPE_RERO || type == OBJ_TYPE_PMEM ||
         (version.formatVersion < 3 && info->logicalSectorSize == largeSectors)) {
         return DigestFailed("enable digest for a disk of this kind", path, DISKLIB_NOTSUPPORTED);
     }
@@ -309,61 +365,72 @@ uint32_t DigestDataGrain(DiskLibHandle handle, const DiskLibInfo* info) {
     return grain;
 }
 
-DiskLibError DigestCreateBase(const char* path, DiskLibHandle disk, const DiskLibInfo* info,
+DiskLibError DiskLibDigestGetChainList(const char* path, KeySafeUserRing* ring,
+                                       std::vector<DigestChainEntry>* chain) {
+    std::string next = path;
+    while (!next.empty()) {
+        OpenLink part;
+        const DiskLibError error = part.Open(next.c_str(), OPEN_NOIO | OPEN_PARENT, ring);
+        if (!DiskLibOk(error)) {
+            return DigestFailed("open", next.c_str(), error);
+        }
+        for (int32_t i = 0; i < part.info->numLinks; i++) {
+            chain->push_back({part.info->linkFileNames[i], false});
+        }
+        next.clear();
+        char* text = nullptr;
+        if (part.info->nativeParentHint != nullptr && !part.info->isNativeLinkedClone) {
+            DiskLib_GetParentFullPath(chain->back().path.c_str(), part.info->nativeParentHint,
+                                      &text);
+        }
+        const Owned<char> parent(text);
+        const bool isKnown =
+            parent != nullptr && std::any_of(chain->begin(), chain->end(), [&](const auto& entry) {
+                return File_IsSameFile(entry.path.c_str(), parent.get());
+            });
+        if (parent != nullptr && !isKnown && File_Exists(parent.get())) {  // it may be deleted
+            chain->back().isSnapshot = true;
+            next = parent.get();
+        }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError DigestCreateDisk(const char* path, DiskLibHandle link, const DiskLibInfo* info,
+                              bool isSnapshot, const std::string& below,
                               const DigestConfigOptions* options,
                               const DigestVersionParams& version) {
-    DiskLibCreateParam param = {};
+    if (!below.empty() && !isSnapshot) {
+        return DigestCreateChild(path, below.c_str(), info->topCreateType,
+                                 DigestDataGrain(link, info));
+    }
+    uint64_t capacity = 0;
     const DigestLibError sizeError =
-        DigestLib_FileGetCreateSize(info->capacity, options, &version, &param.capacity);
+        DigestLib_FileGetCreateSize(info->capacity, options, &version, &capacity);
     if (sizeError != DIGESTLIB_SUCCESS) {
         return DigestLibFailed("find the size of", path, sizeError);
     }
-    Owned<char> policy;
-    DiskLibError error = DiskLibDigestDeterminePolicy(disk, info->objParams, &policy);
-    if (!DiskLibOk(error)) {
-        return DigestFailed("determine policy for", path, error);
-    }
-    if (!DiskLibOk(DiskLib_GetAdapterType(disk, &param.adapterType))) {
-        param.adapterType = DISKLIB_ADAPTER_IDE;
-    }
-    std::string name = path;
-    param.fileName = name.data();
-    param.createType =
-        info->topCreateType == DISKLIB_CREATE_SE_SPARSE ? info->topCreateType : DISKLIB_CREATE_GARN;
-    param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
-    param.cowGran = DigestDataGrain(disk, info);
-    param.logicalSectorSize = info->logicalSectorSize;
-    param.physicalSectorSize = info->physicalSectorSize;
-    param.flags = CREATE_NO_FILTERS;
-    param.hintFile = info->linkFileNames[0];
-    error = DiskLib_CreateDigestObjExtParams(
-        path, param.createType, info->objParams != nullptr ? info->objParams->objType : 0,
-        policy.get(), nullptr, &param.objParams);
-    if (DiskLibOk(error)) {
-        error = CheckNativeCapability(info->objParams, param.objParams);
-    }
-    if (DiskLibOk(error)) {
-        error = DiskLib_Create(&param, nullptr, nullptr);
-    }
-    DiskLib_FreeObjExtParams(&param.objParams);
-    return DiskLibOk(error) ? DigestMarkDisk(path) : error;
+    const DiskLibError error =
+        !below.empty() ? CreateSnapshot(path, below.c_str(), capacity) : DISKLIB_NOTSUPPORTED;
+    return error == DISKLIB_NOTSUPPORTED ? CreateBase(path, link, info, capacity) : error;
 }
 
 DiskLibError DiskLibDigestDisableInt(const char* path, KeySafeUserRing* ring, bool force) {
-    std::vector<std::string> links;
     {
-        OpenLink disk;
+        OpenLink disk;  // nobody else may use it
         const DiskLibError error = disk.Open(path, OPEN_LOCK | (force ? OPEN_PARENT : 0), ring);
         if (!DiskLibOk(error)) {
             return DigestFailed("open", path, error);
         }
-        for (int32_t i = 0; i < (force ? disk.info->numLinks : 1); i++) {
-            links.emplace_back(disk.info->linkFileNames[i]);
-        }
     }
+    std::vector<DigestChainEntry> links = {{path, false}};
     DiskLibError error = DISKLIB_SUCCESS;
+    if (force) {
+        links.clear();
+        error = DiskLibDigestGetChainList(path, ring, &links);
+    }
     for (size_t i = 0; i < links.size() && DiskLibOk(error); i++) {
-        error = DisableLink(links[i].c_str(), ring, force);
+        error = DisableLink(links[i].path.c_str(), ring, force);
     }
     return error;
 }

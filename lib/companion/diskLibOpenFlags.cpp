@@ -38,15 +38,6 @@ DiskLibError Failed(const char* what, DiskLibError error) {
     return error;
 }
 
-// The digest has flags of its own beside this one.
-DiskLibError SetDigestFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
-    DiskLibHandle digest = DiskLibDigestDisk(handle);
-    if (digest == nullptr || ((digest->openFlags ^ flags) & OPEN_MULTIWRITER) == 0) {
-        return DISKLIB_SUCCESS;
-    }
-    return DiskLib_SetOpenFlags(digest, digest->openFlags ^ OPEN_MULTIWRITER, set);
-}
-
 DiskLibError SetObjectFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set) {
     const ObjHandle object = ExtentGetObjHandle(handle->chain->links->extents);
     return object != 0 ? DiskLib_MakeErrorFromObj(
@@ -62,7 +53,7 @@ DiskLibError DiskLib_SetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, 
         return error;
     }
     const DiskLibOpenFlags before = handle->openFlags;
-    error = Failed("set digest open flags", SetDigestFlags(handle, flags, set));
+    error = Failed("set digest open flags", DiskLibDigestSetOpenFlags(handle, flags, set));
     if (!DiskLibOk(error)) {
         return error;
     }
@@ -75,6 +66,6 @@ DiskLibError DiskLib_SetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, 
         }
         Failed("restore sidecar open flags", DiskLib_SidecarSetOpenFlags(handle, before, set));
     }
-    Failed("restore digest open flags", SetDigestFlags(handle, before, set));
+    Failed("restore digest open flags", DiskLibDigestSetOpenFlags(handle, before, set));
     return error;
 }

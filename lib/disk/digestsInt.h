@@ -27,17 +27,20 @@ DiskLibError DiskLibDigestClose(DiskLibHandle handle);
 void DiskLibDigestUnlink(const char* diskPath, const char* digestName);
 // The digest's own disk; NULL when the disk has none that is open.
 DiskLibHandle DiskLibDigestDisk(DiskLibHandle handle);
+DiskLibError DiskLibDigestSetOpenFlags(DiskLibHandle handle, DiskLibOpenFlags flags, bool set);
 // DISKLIB_INVAL for a disk that names a digest which isn't open, and so can't follow the disk.
 DiskLibError DiskLib_HasDigestAndOpened(DiskLibHandle handle, bool* has);
 // The digest of a parent gets a child of its own before the parent does, which is taken back when
 // that fails.
 DiskLibError DiskLibDigestCreateChild(DiskLibHandle parent, const DiskLibCreateParam* param);
-void DiskLibDigestRollback(const DiskLibCreateParam* param);
+void DiskLibDigestRollback(DiskLibHandle parent, const DiskLibCreateParam* param);
 DiskLibError DiskLibDigestAttachToChild(DiskLibHandle parent, DiskLibHandle child,
                                         const DiskLibCreateParam* param);
-// The parent's digest becomes that of the child's.
-DiskLibError DiskLibDigestReparent(DiskLibHandle child, const char* newParent,
+// The parent's digest becomes that of the child's. `isNative`: the child is a snapshot of it that
+// the storage took. Then it can be made a disk of its own, too.
+DiskLibError DiskLibDigestReparent(DiskLibHandle child, const char* newParent, bool isNative,
                                    bool updateContentID);
+DiskLibError DiskLibDigestRemoveNativeParent(DiskLibHandle child);
 // The disk has a new path. Its digest isn't open afterwards.
 DiskLibError DiskLibDigestRename(DiskLibHandle handle, const char* source, const char* destination);
 // Before a disk grows, and after it.

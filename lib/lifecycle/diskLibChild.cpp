@@ -125,7 +125,6 @@ DiskLibError CreateDigestChild(DiskLibHandle parent, const DiskLibCreateParam* p
 
 DiskLibError CreateDataChild(DiskLibHandle parent, DiskLibCreateParam* param,
                              DiskLibProgressFunc progress, void* progressData) {
-    const bool onBrel = param->objParams != nullptr && param->objParams->objType == OBJ_TYPE_BREL;
     if ((param->flags & CREATE_NATIVE_SNAPSHOT) == 0) {
         bool isDigest = false;
         const DiskLibError error = DiskLib_IsDigest(parent, &isDigest);
@@ -135,30 +134,29 @@ DiskLibError CreateDataChild(DiskLibHandle parent, DiskLibCreateParam* param,
         return isDigest ? CreateDigestChild(parent, param, progress, progressData)
                         : DiskLibCreateChildSparse(parent, param, true, progress, progressData);
     }
-    if ((param->flags & CREATE_NATIVE_FALLBACK) != 0 && onBrel) {
-        DiskLibCreateParam sparse = *param;
-        sparse.flags &= ~CREATE_NATIVE_SNAPSHOT;
-        return DiskLibCreateChildSparse(parent, &sparse, true, progress, progressData);
-    }
     return DiskLibCreateChildNative(parent, param, progress, progressData);
 }
 
-DiskLibError CreateWithDigest(DiskLibHandle parent, DiskLibCreateParam* param,
+DiskLibError CreateWithDigest(DiskLibHandle parent, DiskLibCreateParam param,
                               DiskLibProgressFunc progress, void* progressData) {
+    if ((param.flags & CREATE_NATIVE_FALLBACK) != 0 && param.objParams != nullptr &&
+        param.objParams->objType == OBJ_TYPE_BREL) {
+        param.flags &= ~CREATE_NATIVE_SNAPSHOT;
+    }
     const bool digest =
-        DiskLibDigestDisk(parent) != nullptr && (param->flags & CREATE_NO_DIGEST) == 0;
+        DiskLibDigestDisk(parent) != nullptr && (param.flags & CREATE_NO_DIGEST) == 0;
     DiskLibError error = DISKLIB_SUCCESS;
     if (digest) {
-        error = DiskLibDigestCreateChild(parent, param);
+        error = DiskLibDigestCreateChild(parent, &param);
         if (!DiskLibOk(error)) {
             return Fail(error, "create digest child disk");
         }
     }
-    error = CreateDataChild(parent, param, progress, progressData);
+    error = CreateDataChild(parent, &param, progress, progressData);
     if (!DiskLibOk(error)) {
         Fail(error, "create child disk");
         if (digest) {
-            DiskLibDigestRollback(param);
+            DiskLibDigestRollback(parent, &param);
         }
     }
     return error;
@@ -187,7 +185,7 @@ DiskLibError DiskLib_CreateChild(DiskLibHandle parent, DiskLibCreateParam* param
         OwnedFiltLibConfig config;
         error = Prepare(parent, param, &config);
         if (DiskLibOk(error)) {
-            error = CreateWithDigest(parent, param, progress, progressData);
+            error = CreateWithDigest(parent, *param, progress, progressData);
         }
     }
     if (detached) {

@@ -6,6 +6,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "companion/diskLibDigestInt.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibCreateParamInt.h"
@@ -152,6 +153,9 @@ DiskLibError Describe(DiskLibHandle parent, const DiskLibInfo* parentInfo, DiskL
     }
     if (DiskLibOk(error) && (param->flags & CREATE_NEW_IDENTITY) != 0) {
         error = DiskLibDBSet(child, "hrb.uuid", noIdentity, false, true);
+    }
+    if (DiskLibOk(error) && (param->flags & CREATE_NO_DIGEST) != 0) {
+        error = DigestUnregister(child);  // it names one as its parent does
     }
     if (DiskLibOk(error) && (param->flags & CREATE_NO_FILTERS) == 0) {
         error = DiskLibCloneFiltersInt(param->fileName, parent, child, info, progress, progressData,

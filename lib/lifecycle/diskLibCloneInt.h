@@ -25,6 +25,11 @@ DiskLibError DiskLibCloneGrow(DiskLibHandle source, const char* parent, DiskLibC
                               DiskLibProgressFunc progress, void* progressData, bool grow,
                               bool wholeChain, uint32_t worldID);
 
+// What a copy's object of this class is to be made with.
+DiskLibError DiskLibCloneCreateObjExtParamsInt(const DiskLibInfo* source, const char* fileName,
+                                               DiskLibCreateType createType, uint32_t objType,
+                                               uint32_t objClass, const char* policy, DDB* keys,
+                                               DiskLibCreateFlags flags, ObjExtParams** params);
 // Copies what the source holds. `freshDestination`: what isn't written to it reads as zeros, so
 // those needn't be written.
 DiskLibError DiskLibCopyAllocated(DiskLibHandle source, DiskLibHandle destination, bool wholeChain,

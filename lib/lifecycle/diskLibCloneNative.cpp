@@ -1,6 +1,7 @@
 // Copies of whole disks that the storage or a file server makes.
 #include "base/hostType.h"
 #include "base/owned.h"
+#include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibCreateParamInt.h"
@@ -47,6 +48,9 @@ DiskLibError Describe(DiskLibHandle source, DiskLibHandle copy, DiskLibInfo* inf
     }
     if (DiskLibOk(error)) {
         error = DiskLibDBSet(copy, "deletable", "true", true, true);
+    }
+    if (DiskLibOk(error)) {
+        error = DiskLib_DigestPostClone(source, copy, param, nullptr, nullptr);
     }
     char* text = nullptr;
     if (DiskLibOk(error)) {

@@ -7,6 +7,7 @@
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibInfoInt.h"
 #include "lifecycle/diskLibChildInt.h"
+#include "lifecycle/diskLibCloneInt.h"
 #include "object/objLib.h"
 
 namespace {
@@ -148,10 +149,10 @@ DiskLibError DiskLib_CloneCreateParam(DiskLibHandle source, uint32_t mode, const
     return adapterError;
 }
 
-DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const char* fileName,
-                                             DiskLibCreateType createType, uint32_t objType,
-                                             const char* policy, void* classData,
-                                             DiskLibCreateFlags flags, ObjExtParams** params) {
+DiskLibError DiskLibCloneCreateObjExtParamsInt(const DiskLibInfo* source, const char* fileName,
+                                               DiskLibCreateType createType, uint32_t objType,
+                                               uint32_t objClass, const char* policy, DDB* keys,
+                                               DiskLibCreateFlags flags, ObjExtParams** params) {
     if (params == nullptr || fileName == nullptr || source == nullptr) {
         return DISKLIB_INVAL;
     }
@@ -175,12 +176,20 @@ DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const ch
         }
     }
     const ObjLibError error = ObjLib_CloneExtParams(
-        source->objParams, source->linkFileNames[0], fileName, objType, OBJ_CLASS_VDISK, policy,
-        static_cast<DDB*>(classData), (flags & CREATE_NEW_IDENTITY) != 0 ? 1 : 0, params);
+        source->objParams, source->linkFileNames[0], fileName, objType, objClass, policy, keys,
+        (flags & CREATE_NEW_IDENTITY) != 0 ? 1 : 0, params);
     if (error != OBJLIB_SUCCESS) {
         Log("DISKLIB-LIB_CLONE   : Failed to get clone params: %s\n", ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
+}
+
+DiskLibError DiskLib_CloneCreateObjExtParams(const DiskLibInfo* source, const char* fileName,
+                                             DiskLibCreateType createType, uint32_t objType,
+                                             const char* policy, void* classData,
+                                             DiskLibCreateFlags flags, ObjExtParams** params) {
+    return DiskLibCloneCreateObjExtParamsInt(source, fileName, createType, objType, OBJ_CLASS_VDISK,
+                                             policy, static_cast<DDB*>(classData), flags, params);
 }
 
 namespace {

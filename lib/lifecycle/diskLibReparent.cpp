@@ -83,9 +83,9 @@ DiskLibError PointAt(Described* child, const DiskLibReparentParam* param) {
     if (DiskLibOk(error)) {
         error = DiskLib_SetInfo(child->handle, info);
     }
-    return DiskLibOk(error) && !native
-               ? DiskLibDigestReparent(child->handle, param->parent, param->updateContentID)
-               : error;
+    return DiskLibOk(error) ? DiskLibDigestReparent(child->handle, param->parent, native,
+                                                    native || param->updateContentID)
+                            : error;
 }
 
 // A hint with another prefix, if one fits.
@@ -175,6 +175,9 @@ DiskLibError DiskLib_RemoveNativeParent(const char* path, KeySafeUserRing* ring)
     }
     constexpr const char* keys[] = {"nativeParentCID", "nativeParentHint"};
     error = DiskLib_DBEntriesRemove(disk.handle, keys, 2);
+    if (DiskLibOk(error)) {
+        error = DiskLibDigestRemoveNativeParent(disk.handle);
+    }
     const DiskLibError closeError = disk.Close();
     return DiskLibOk(error) ? closeError : Failed(error, "remove the native parent of", path);
 }

@@ -10,7 +10,9 @@
 #include "base/owned.h"
 #include "companion/digestInt.h"
 #include "companion/diskLibDigest.h"
+#include "disk/digestsInt.h"
 #include "quellix/quellix.h"
+#include "support/brelStore.h"
 #include "support/digestOptions.h"
 #include "support/diskFixture.h"
 #include "support/garnVolumes.h"
@@ -398,6 +400,24 @@ TEST_F(DigestTest, DisksOfOthersStay) {
     expectOther();
 }
 
+// Nor does a new disk whose name is taken cost the old one its digest.
+TEST_F(DigestTest, DigestsOfOtherDisksStay) {
+    const DigestOptions options;
+    const std::string paths[] = {Make("disk.qld"), Make("other.qld")};
+    const DiskModel model(capacity, 0);
+    for (const std::string& path : paths) {
+        ASSERT_DISK_OK(DiskLib_DigestEnable(path.c_str(), nullptr, nullptr, nullptr));
+    }
+    DiskLibHandle disk = Open(paths[0]);
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_FLAT, paths[1], capacity);
+    EXPECT_FALSE(DiskLibOk(DiskLib_Clone(disk, &param, nullptr, nullptr)));
+    DiskLibCreateParam child = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, paths[1].c_str(), &child));
+    EXPECT_FALSE(DiskLibOk(DiskLib_CreateChild(disk, &child, nullptr, nullptr)));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(Count(paths[1], model), Blocks(model));
+}
+
 TEST_F(DigestTest, ExistingDigestsAreAttached) {
     const DigestOptions options;
     const std::string path = Make("disk.qld");
@@ -692,6 +712,151 @@ TEST_F(DigestChainTest, RandomHistoriesLeaveNoWrongHash) {
             ASSERT_DISK_OK(DiskLib_DigestRecover(Top().c_str(), nullptr, nullptr, nullptr));
         }
     }
+}
+
+// --- Snapshots that the storage takes
+
+class DigestSnapshotTest : public DigestTest {
+protected:
+    void SetUp() override {
+        if (!SimulatedKernel::Available()) {
+            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        }
+        kernel = std::make_unique<SimulatedKernel>();
+        volumes = std::make_unique<GarnVolumes>(kernel.get());
+        store = std::make_unique<BrelStore>();
+        options = std::make_unique<DigestOptions>();
+        home = kernel->AddVolume("datastore", "brel");
+    }
+    void TearDown() override {
+        store.reset();
+    }
+    std::string Path(const std::string& name) const {
+        return home + "/" + name + ".qld";
+    }
+    DiskModel MakeHashed(const std::string& name) {
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, Path(name), capacity);
+        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskModel model(capacity, 30);
+        Write(Path(name), &model, 3);
+        Enable(name);
+        return model;
+    }
+    void Enable(const std::string& name) {
+        ASSERT_DISK_OK(DiskLib_DigestEnableWithParam(Path(name).c_str(), nullptr, nullptr, nullptr,
+                                                     &smallChunks));
+    }
+    DiskLibError Snapshot(const std::string& parent, const std::string& name,
+                          DiskLibCreateFlags flags = 0) {
+        const std::string path = Path(name);
+        DiskLibHandle disk = Open(Path(parent));
+        DiskLibCreateParam param = {};
+        EXPECT_DISK_OK(DiskLib_CreateChildCreateParam(disk, path.c_str(), &param));
+        param.flags = CREATE_NATIVE_SNAPSHOT | flags;
+        requests = 0;
+        store->interfere = [this](const std::string&) {
+            return requests++ == failing ? OBJLIB_NO_PERMISSION : OBJLIB_SUCCESS;
+        };
+        const DiskLibError error = DiskLib_CreateChild(disk, &param, nullptr, nullptr);
+        store->interfere = nullptr;
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        return error;
+    }
+
+    std::unique_ptr<SimulatedKernel> kernel;
+    std::unique_ptr<GarnVolumes> volumes;
+    std::unique_ptr<BrelStore> store;
+    std::unique_ptr<DigestOptions> options;
+    std::string home;
+    int failing = -1;  // which request to storage fails
+    int requests = 0;
+};
+
+TEST_F(DigestSnapshotTest, HaveTheHashesOfTheirData) {
+    const DiskModel base = MakeHashed("base");
+    ASSERT_DISK_OK(Snapshot("base", "first"));
+    DiskModel first = base;
+    EXPECT_EQ(Count(Path("first"), first), Blocks(first));
+    EXPECT_EQ(Count(Path("base"), base), Blocks(base));
+    Write(Path("first"), &first, 3);
+    EXPECT_EQ(Count(Path("first"), first), 0);
+    ASSERT_DISK_OK(
+        DiskLib_DigestRecompute(Path("first").c_str(), nullptr, nullptr, nullptr, false));
+    ASSERT_DISK_OK(Snapshot("first", "second"));
+    DiskModel second = first;
+    const auto expectAll = [&] {
+        EXPECT_EQ(Count(Path("base"), base), Blocks(base));
+        EXPECT_EQ(Count(Path("first"), first), Blocks(first));
+        EXPECT_EQ(Count(Path("second"), second), Blocks(second));
+    };
+    expectAll();
+
+    // All digests of the chain go and come together.
+    ASSERT_DISK_OK(DiskLib_DigestDisable(Path("second").c_str(), nullptr, true));
+    EXPECT_EQ(store->Objects().size(), 3u);
+    Write(Path("second"), &second, 2);
+    Enable("second");
+    EXPECT_EQ(store->Objects().size(), 6u);
+    expectAll();
+
+    // One without a digest doesn't name any, and neither does such a copy.
+    ASSERT_DISK_OK(Snapshot("second", "third", CREATE_NO_DIGEST));
+    ASSERT_DISK_OK(Snapshot("third", "fourth"));
+    DiskLibHandle disk = Open(Path("second"));
+    for (const DiskLibCreateFlags flags : {DiskLibCreateFlags{0}, CREATE_NO_DIGEST}) {
+        const std::string copy = Path("copy");
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, copy, capacity);
+        param.flags = flags;
+        ASSERT_DISK_OK(DiskLib_Clone(disk, &param, nullptr, nullptr));
+        DiskLibHandle clone = Open(copy);
+        bool hasDigest = false;
+        EXPECT_DISK_OK(DiskLib_HasDigestAndOpened(clone, &hasDigest));
+        EXPECT_EQ(hasDigest, flags == 0);
+        ASSERT_DISK_OK(DiskLib_Close(clone));
+        if (hasDigest) {
+            EXPECT_EQ(Count(copy, second), Blocks(second));
+        }
+        ASSERT_DISK_OK(DiskLib_Unlink(copy.c_str(), nullptr));
+    }
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    for (const char* name : {"fourth", "third", "second", "first", "base"}) {
+        ASSERT_DISK_OK(DiskLib_Unlink(Path(name).c_str(), nullptr));
+    }
+    EXPECT_TRUE(store->Objects().empty());
+}
+
+// Whatever fails, the running disk keeps its digest.
+TEST_F(DigestSnapshotTest, FailedSnapshotsLeaveNoDigest) {
+    for (failing = 0; requests >= failing; failing++) {
+        SCOPED_TRACE(failing);
+        const std::string disk = "disk" + std::to_string(failing);
+        const std::string child = disk + "-child";
+        const DiskModel model = MakeHashed(disk);
+        const size_t objects = store->Objects().size();
+        const DiskLibError error = Snapshot(disk, child);
+        EXPECT_EQ(Count(Path(disk), model), Blocks(model));
+        if (DiskLibOk(error)) {
+            EXPECT_EQ(Count(Path(child), model), Blocks(model));
+        } else {
+            EXPECT_FALSE(fs::exists(Path(child + "-digest")));
+            EXPECT_EQ(store->Objects().size(), objects);
+        }
+    }
+    EXPECT_GT(failing, 5);
+
+    // One that was interrupted has left its digest.
+    const DiskModel model = MakeHashed("disk");
+    DiskLibHandle disk = Open(Path("disk"));
+    const std::string child = Path("child");
+    DiskLibCreateParam param = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+    param.flags = CREATE_NATIVE_SNAPSHOT;
+    ASSERT_DISK_OK(DiskLibDigestCreateChild(disk, &param));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    ASSERT_DISK_OK(Snapshot("disk", "child"));
+    EXPECT_EQ(Count(Path("disk"), model), Blocks(model));
+    EXPECT_EQ(Count(child, model), Blocks(model));
 }
 
 }  // namespace
