@@ -265,7 +265,12 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
         case IOCTLCMD_GARN_GET_FILE_HANDLE: {
             struct stat status;
             fstat(descriptor, &status);
-            current->mFiles[status.st_ino] = path;
+            // A node before the file is another name of it, and goes away.
+            std::string& name = current->mFiles[status.st_ino];
+            struct stat known;
+            if (stat(name.c_str(), &known) != 0 || known.st_ino != status.st_ino) {
+                name = path;
+            }
             *static_cast<uint64_t*>(argument) = status.st_ino;
             return 0;
         }
