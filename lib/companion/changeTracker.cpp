@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/owned.h"
 #include "companion/changeTrackerInt.h"
@@ -17,31 +18,6 @@ constexpr uint32_t epochForNewHistory = 0xFFFFFF00;
 
 bool IsHistory(const ChangeTracker* tracker, const char* uuid) {
     return uuid != nullptr && memcmp(uuid, tracker->uuid, CHANGETRACKER_UUID_SIZE) == 0;
-}
-
-// Before the epochs run out. What changed in the old history counts as changed since the start of
-// the new one; sessions end.
-ChangeTrackerError StartNewHistory(ChangeTracker* tracker) {
-    const Owned<char> uuid(UUID_CreateRandom());
-    OwnedChangeMap changes = ChangeMapCreate(tracker);
-    if (uuid == nullptr || changes == nullptr) {
-        return CHANGETRACKER_FAILED;
-    }
-    const ChangeTrackerError error = ChangeTrackerRewriteEpochs(tracker, 1, true);
-    if (error != CHANGETRACKER_OK) {
-        tracker->invalid = true;
-        return error;
-    }
-    const std::lock_guard lock(tracker->mapLock);
-    for (const OwnedChangeMap& map : tracker->maps) {
-        ChangeMapMerge(changes.get(), map.get());
-    }
-    tracker->maps.clear();
-    memcpy(tracker->uuid, uuid.get(), strlen(uuid.get()) + 1);
-    tracker->committedEpoch = tracker->currentEpoch = 1;
-    tracker->header.lastChangeEpoch = 1;
-    ChangeTrackerPushMap(tracker, std::move(changes));
-    return CHANGETRACKER_OK;
 }
 
 // What a question about the file's epochs needs.
@@ -84,6 +60,28 @@ ChangeTrackerError FindSession(const ChangeTracker* tracker, const char* uuid, u
     return *index == tracker->maps.size() || epoch == tracker->committedEpoch
                ? CHANGETRACKER_INVALIDEPOCH
                : CHANGETRACKER_OK;
+}
+
+// Gives the changes the epoch of the newest map, which was started for this. After a failure they
+// are still to be written.
+ChangeTrackerError WriteChanges(ChangeTracker* tracker, const ChangeMap* changes, uint32_t mode) {
+    ChangeTrackerHeader& header = tracker->header;
+    const uint32_t epoch = header.currentEpoch;
+    const uint32_t lastChange = header.lastChangeEpoch;
+    ChangeTrackerError error = ChangeTrackerUpdateOnDisk(tracker, changes, epoch);
+    if (error == CHANGETRACKER_OK) {
+        header.lastChangeEpoch = epoch;
+        error = ChangeTrackerUpdateHeader(tracker, mode);
+    }
+    const std::lock_guard lock(tracker->mapLock);
+    if (error == CHANGETRACKER_OK) {
+        const uint32_t committed = std::exchange(tracker->committedEpoch, epoch);
+        ChangeTrackerTakeMap(tracker, ChangeTrackerFindMap(tracker, committed));
+    } else {
+        header.lastChangeEpoch = lastChange;
+        ChangeTrackerTakeMap(tracker, ChangeTrackerFindMap(tracker, epoch));
+    }
+    return error;
 }
 
 }  // namespace
@@ -261,16 +259,33 @@ ChangeTrackerError ChangeTracker_Flush(ChangeTracker* tracker, bool force) {
     return error;
 }
 
+ChangeTrackerError ChangeTrackerStartOver(ChangeTracker* tracker) {
+    const Owned<char> uuid(UUID_CreateRandom());
+    OwnedChangeMap changes = ChangeMapCreate(tracker);
+    if (uuid == nullptr || changes == nullptr) {
+        return CHANGETRACKER_FAILED;
+    }
+    const ChangeTrackerError error = ChangeTrackerRewriteEpochs(tracker, 1, true);
+    if (error != CHANGETRACKER_OK) {
+        tracker->invalid = true;
+        return error;
+    }
+    const std::lock_guard lock(tracker->mapLock);
+    for (const OwnedChangeMap& map : tracker->maps) {
+        ChangeMapMerge(changes.get(), map.get());
+    }
+    tracker->maps.clear();
+    memcpy(tracker->uuid, uuid.get(), strlen(uuid.get()) + 1);
+    tracker->committedEpoch = tracker->currentEpoch = 1;
+    tracker->header.currentEpoch = tracker->header.lastChangeEpoch = 1;
+    tracker->header.flags &= ~CTK_HANDED_ON;
+    ChangeTrackerPushMap(tracker, std::move(changes));
+    return CHANGETRACKER_OK;
+}
+
 ChangeTrackerError ChangeTrackerFlushChangeInfo(ChangeTracker* tracker, uint32_t mode) {
     if (tracker->invalid) {
         return CHANGETRACKER_NEEDREINIT;
-    }
-    ChangeTrackerError error = CHANGETRACKER_OK;
-    if (tracker->currentEpoch > epochForNewHistory) {
-        error = StartNewHistory(tracker);
-        if (error != CHANGETRACKER_OK) {
-            return error;
-        }
     }
     const OwnedChangeMap changes = ChangeMapCreate(tracker);
     OwnedChangeMap next = ChangeMapCreate(tracker);
@@ -279,6 +294,7 @@ ChangeTrackerError ChangeTrackerFlushChangeInfo(ChangeTracker* tracker, uint32_t
     }
     ChangeTrackerHeader& header = tracker->header;
     const uint32_t committed = tracker->committedEpoch;
+    bool startOver = tracker->currentEpoch > epochForNewHistory;
     {
         const std::lock_guard lock(tracker->mapLock);
         for (const OwnedChangeMap& map : tracker->maps) {
@@ -286,30 +302,24 @@ ChangeTrackerError ChangeTrackerFlushChangeInfo(ChangeTracker* tracker, uint32_t
                 ChangeMapMerge(changes.get(), map.get());
             }
         }
-        header.currentEpoch = tracker->currentEpoch;
-        if (changes->NumChanged() > 0) {  // what is written from here on is for the next flush
+        const bool changed = changes->NumChanged() > 0;
+        startOver |= changed && (header.flags & CTK_HANDED_ON) != 0;
+        if (changed && !startOver) {  // what is written from here on is for the next flush
+            header.currentEpoch = tracker->currentEpoch;
             ChangeTrackerPushMap(tracker, std::move(next));
         }
     }
+    if (startOver) {
+        const ChangeTrackerError error = ChangeTrackerStartOver(tracker);
+        return error == CHANGETRACKER_OK ? ChangeTrackerFlushChangeInfo(tracker, mode) : error;
+    }
     if (changes->NumChanged() == 0) {
+        // The last epoch that anybody knows. A snapshot that is opened and closed again mustn't get
+        // ahead of the disk, which goes on from the same one.
+        header.currentEpoch = std::max(header.currentEpoch, tracker->currentEpoch - 1);
         return ChangeTrackerUpdateHeader(tracker, mode);
     }
-    const uint32_t epoch = header.currentEpoch;
-    const uint32_t lastChange = header.lastChangeEpoch;
-    error = ChangeTrackerUpdateOnDisk(tracker, changes.get(), epoch);
-    if (error == CHANGETRACKER_OK) {
-        header.lastChangeEpoch = epoch;
-        error = ChangeTrackerUpdateHeader(tracker, mode);
-    }
-    const std::lock_guard lock(tracker->mapLock);
-    if (error == CHANGETRACKER_OK) {
-        tracker->committedEpoch = epoch;
-        ChangeTrackerTakeMap(tracker, ChangeTrackerFindMap(tracker, committed));
-    } else {
-        header.lastChangeEpoch = lastChange;
-        ChangeTrackerTakeMap(tracker, ChangeTrackerFindMap(tracker, epoch));
-    }
-    return error;
+    return WriteChanges(tracker, changes.get(), mode);
 }
 
 bool ChangeTracker_AllUsedBlocksAreMarked(const ChangeTracker* tracker) {

@@ -435,16 +435,20 @@ ChangeTrackerError ChangeTrackerCopyCtkFdToFile(const char* destination,
     return error;
 }
 
-void ChangeTrackerForget(const char* path) {
+bool ChangeTrackerSetFlags(const char* path, uint32_t clear, uint32_t set) {
     FileIODescriptor file;
     FileIO_Invalidate(&file);
     ChangeTrackerHeader header;
-    if (ChangeTrackerOpenOnDiskWork(path, false, true, &file, &header) == CHANGETRACKER_OK) {
-        header.flags &= ~CTK_MODE_MASK;
-        ChangeTrackerRWWork(&file, true, 0, &header, sizeof header);
-        FileIO_Sync(&file);
-        FileIO_Close(&file);
+    const ChangeTrackerError error = ChangeTrackerOpenOnDiskWork(path, false, true, &file, &header);
+    if (error != CHANGETRACKER_OK) {
+        return error == CHANGETRACKER_NEEDREINIT || error == CHANGETRACKER_INVSIGNATURE;
     }
+    header.flags = (header.flags & ~clear) | set;
+    const bool written =
+        ChangeTrackerRWWork(&file, true, 0, &header, sizeof header) == CHANGETRACKER_OK &&
+        FileIO_Sync(&file) == FILEIO_SUCCESS;
+    FileIO_Close(&file);
+    return written;
 }
 
 ChangeTrackerError ChangeTracker_GetCtkFileType(const ChangeTracker* tracker, const char* path,

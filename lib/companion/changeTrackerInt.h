@@ -60,6 +60,7 @@ constexpr uint32_t CTK_MODE_IN_USE = 0;
 constexpr uint32_t CTK_MODE_CLEAN = 1;
 constexpr uint32_t CTK_MODE_MASK = 3;
 constexpr uint32_t CTK_ALL_USED_MARKED = 4;
+constexpr uint32_t CTK_HANDED_ON = 8;  // a child of the disk goes on with this history
 
 // The kernel's node before the data of a disk on its volumes, which finds what others write there.
 struct KernelTracking {
@@ -90,6 +91,7 @@ struct ChangeTracker {
     ChangeTrackerMirror* mirror;  // of the file, which then is the mirror's node
     ChangeTrackerHeader header;   // as it was last read or written
     std::atomic<uint32_t> flushCountdown;
+    std::string sourceOfCombine;  // the file whose history this one gets; empty: the open disk's
     mutable std::recursive_mutex operationLock;  // around whole operations, but not around writes
 
     std::mutex mapLock;                // around what follows; taken last and never during I/O
@@ -151,8 +153,9 @@ ChangeTrackerError ChangeTrackerOpenInt(const char* trackingPath, const char* di
 // Reads and checks the header; the file stays open.
 ChangeTrackerError ChangeTrackerOpenOnDiskWork(const char* path, bool readOnly, bool checkClean,
                                                FileIODescriptor* file, ChangeTrackerHeader* header);
-// Lets the next one who tracks the disk begin a new history.
-void ChangeTrackerForget(const char* path);
+// Changes the flags of a file that nobody has open, unless its history has ended anyway. FALSE when
+// that failed.
+bool ChangeTrackerSetFlags(const char* path, uint32_t clear, uint32_t set);
 ChangeTrackerError ChangeTrackerUpdateHeader(ChangeTracker* tracker, uint32_t mode);
 // Gives the changed blocks an epoch in the file.
 ChangeTrackerError ChangeTrackerUpdateOnDisk(ChangeTracker* tracker, const ChangeMap* changes,
@@ -169,6 +172,10 @@ ChangeTrackerError ChangeTrackerCopyCtkFdToFile(const char* destination,
 
 // Writes everything out that changed before. The caller has the operation lock.
 ChangeTrackerError ChangeTrackerFlushChangeInfo(ChangeTracker* tracker, uint32_t mode);
+// Begins another history, before the epochs run out or become those of two disks. What changed in
+// the old one counts as changed since the start of the new one; sessions end. The caller has the
+// operation lock.
+ChangeTrackerError ChangeTrackerStartOver(ChangeTracker* tracker);
 // Adds the map as the newest, with the current epoch. The caller has the map lock.
 void ChangeTrackerPushMap(ChangeTracker* tracker, OwnedChangeMap map);
 // Takes a map out, which the next older one takes the changes of. The caller has the map lock.

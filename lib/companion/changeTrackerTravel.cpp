@@ -244,9 +244,9 @@ ChangeTrackerError ChangeTracker_StartCombine(ChangeTracker* tracker, const char
         return ChangeTrackerOpenInt(path.c_str(), targetDiskPath, 0, tracker->capacity, false,
                                     target);
     }
-    return trackable ? ChangeTracker_Init(targetDiskPath, tracker->capacity, tracker->blockSize,
-                                          tracker->type, target)
-                     : CHANGETRACKER_OK;
+    return trackable
+               ? ChangeTracker_Init(targetDiskPath, tracker->capacity, 0, tracker->type, target)
+               : CHANGETRACKER_OK;
 }
 
 ChangeTrackerError ChangeTracker_EndCombine(ChangeTracker* target, ChangeTracker* source,

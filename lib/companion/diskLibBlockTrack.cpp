@@ -66,18 +66,27 @@ BlockTrackChangeInfo* NewChangeInfo(const char* uuid, uint32_t from, uint64_t to
     return info;
 }
 
-// Makes the tracker that of the disk, and lets the descriptor name its file.
+// Lets the descriptor name the tracker's file, and makes the tracker that of the disk.
 DiskLibError Attach(DiskLibHandle handle, ChangeTracker* tracker) {
-    handle->changeTracker = tracker;
     const char* path = tracker->HasFile() ? tracker->path.c_str() : nullptr;
     const DiskLibError error = DiskChainSetTrackFileName(handle->chain, 0, path);
     if (!DiskLibOk(error)) {
-        handle->changeTracker = nullptr;
         ChangeTracker_Stop(tracker, nullptr);
+        DiskChainSetTrackFileName(handle->chain, 0, nullptr);  // or a later write would store it
         return Failed("record the tracking file", error);
     }
+    handle->changeTracker = tracker;
     handle->writesUntracked = false;
     return DISKLIB_SUCCESS;
+}
+
+// A history that counts as complete must not reach the storage before the data that it tells of:
+// after a power failure that would be the old data, which nobody would take for a change.
+void SyncBeforeHistory(DiskLibHandle handle, ChangeTracker* tracker) {
+    const bool hasData = (handle->openFlags & (OPEN_NOIO | OPEN_RDONLY)) == 0;
+    if (hasData && tracker->HasFile() && !DiskLibOk(DiskLib_Sync(handle, nullptr, nullptr))) {
+        tracker->invalid = true;
+    }
 }
 
 // The history goes on in the copy, which may be larger.
@@ -85,11 +94,16 @@ DiskLibError AttachClone(DiskLibHandle destination, ChangeTracker* clone) {
     if (clone == nullptr) {
         return DISKLIB_SUCCESS;
     }
-    const ChangeTrackerError error =
-        ChangeTracker_Resize(clone, destination->chain->links->capacity);
+    ChangeTrackerError error = CHANGETRACKER_OK;
+    if ((clone->header.flags & CTK_HANDED_ON) != 0) {
+        error = ChangeTrackerStartOver(clone);
+    }
+    if (error == CHANGETRACKER_OK) {
+        error = ChangeTracker_Resize(clone, destination->chain->links->capacity);
+    }
     if (error != CHANGETRACKER_OK) {
         ChangeTracker_Stop(clone, nullptr);
-        return Failed("resize the tracking of the copy", FromTracker(error));
+        return Failed("adapt the tracking of the copy", FromTracker(error));
     }
     return Attach(destination, clone);
 }
@@ -130,6 +144,26 @@ void MarkAllUsedAreas(DiskLibHandle handle, ChangeTracker* tracker) {
     if (ChangeTrackerQlx_MarkAllUsedAreas(handle, tracker)) {
         ChangeTracker_SetAllUsedBlocksAsMarked(tracker);
     }
+}
+
+struct TrackerDeleter {
+    void operator()(ChangeTracker* tracker) const {
+        ChangeTracker_Done(tracker);
+    }
+};
+using OwnedTracker = std::unique_ptr<ChangeTracker, TrackerDeleter>;
+
+// For questions to a file that may be another handle's, too.
+ChangeTrackerError OpenHistory(const std::string& path, uint64_t capacity, bool checkClean,
+                               OwnedTracker* history) {
+    if (path.empty()) {
+        return CHANGETRACKER_NOTRACKING;
+    }
+    ChangeTracker* tracker = nullptr;
+    const ChangeTrackerError error =
+        ChangeTrackerOpenInt(path.c_str(), nullptr, OPEN_RDONLY, capacity, checkClean, &tracker);
+    history->reset(tracker);
+    return error;
 }
 
 // A snapshot that waits for the mirror of the disk's tracking file.
@@ -222,14 +256,33 @@ void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t num
 
 void DiskLibForgetChanges(DiskLibHandle handle) {
     OwnedChainInfo info;
-    if (!handle->writesUntracked.exchange(false) || !DiskLibOk(GetInfo(handle, &info))) {
+    if (!handle->writesUntracked || !DiskLibOk(GetInfo(handle, &info))) {
         return;
     }
     const std::string path = DiskLibTrackingFile(info->links.front());
     if (!path.empty()) {
-        TRACK_LOG(logInfo, "'%s' is written without its change tracking.",
-                  info->links.front()->fileName);
-        ChangeTrackerForget(path.c_str());
+        TRACK_LOG(logInfo, "'%s' changes without its tracking.", info->links.front()->fileName);
+    }
+    if (path.empty() || ChangeTrackerSetFlags(path.c_str(), CTK_MODE_MASK, 0) ||
+        File_UnlinkIfExists(path.c_str()) == 0) {
+        handle->writesUntracked = false;  // only now: other threads' writes wait for it, too
+    }
+}
+
+void DiskLibHandOnHistory(DiskLibHandle parent, DiskLibHandle child) {
+    if (ChangeTracker* tracker = child->changeTracker; tracker != nullptr) {
+        ChangeTracker_IncrementEpoch(tracker, 1);  // no epoch of the child's is the parent's, too
+    }
+    OwnedChainInfo info;
+    ChangeTracker* tracker = parent->changeTracker;
+    if (tracker != nullptr && !tracker->readOnly) {
+        const std::lock_guard lock(tracker->operationLock);
+        tracker->header.flags |= CTK_HANDED_ON;
+    } else if (DiskLibOk(GetInfo(parent, &info))) {
+        const std::string path = DiskLibTrackingFile(info->links.front());
+        if (!path.empty() && !ChangeTrackerSetFlags(path.c_str(), 0, CTK_HANDED_ON)) {
+            TRACK_LOG(logInfo, "Failed to write %s.", path.c_str());
+        }
     }
 }
 
@@ -291,9 +344,12 @@ DiskLibError DiskLibBlockTrackShutdown(DiskLibHandle handle, TrackingEnd end) {
     if (end == TrackingEnd::Pause) {
         return DISKLIB_SUCCESS;
     }
-    const Owned<char> path(end == TrackingEnd::Stop ? DiskLib_BlockTrackFileName(handle) : nullptr);
-    handle->changeTracker = nullptr;
     const bool stop = end == TrackingEnd::Stop;
+    if (tracker != nullptr && !tracker->readOnly && !stop) {
+        SyncBeforeHistory(handle, tracker);
+    }
+    const Owned<char> path(stop ? DiskLib_BlockTrackFileName(handle) : nullptr);
+    handle->changeTracker = nullptr;
     const ChangeTrackerError error =
         stop ? ChangeTracker_Stop(tracker, path.get()) : ChangeTracker_Suspend(tracker);
     if (error != CHANGETRACKER_OK) {
@@ -377,9 +433,6 @@ DiskLibError DiskLib_BlockTrackActivate(DiskLibHandle handle, uint64_t blockSize
     }
     error = Attach(handle, tracker);
     if (!DiskLibOk(error)) {
-        if (handle->changeTracker != nullptr) {
-            DiskLibBlockTrackShutdown(handle, TrackingEnd::Stop);
-        }
         return error;
     }
     DiskLibBlockTrackContinue(handle);
@@ -452,18 +505,13 @@ DiskLibError DiskLib_BlockTrackGetEpoch(DiskLibHandle handle, BlockTrackEpoch* e
         return error;
     }
     const DiskLinkInfo* link = info->links.front();
-    const std::string path = DiskLibTrackingFile(link);
-    if (path.empty()) {
-        return FromTracker(CHANGETRACKER_NOTRACKING);
-    }
-    ChangeTracker* tracker = nullptr;  // which may be another handle's, too
-    ChangeTrackerError trackerError = ChangeTrackerOpenInt(
-        path.c_str(), link->fileName, OPEN_RDONLY, link->capacity, false, &tracker);
-    if (trackerError == CHANGETRACKER_OK) {
-        trackerError = ChangeTracker_GetCommittedEpoch(tracker, epoch->uuid, &epoch->epoch);
-        ChangeTracker_Done(tracker);
-    }
-    return FromTracker(trackerError);
+    OwnedTracker tracker;
+    const ChangeTrackerError trackerError =
+        OpenHistory(DiskLibTrackingFile(link), link->capacity, false, &tracker);
+    return FromTracker(
+        trackerError == CHANGETRACKER_OK
+            ? ChangeTracker_GetCommittedEpoch(tracker.get(), epoch->uuid, &epoch->epoch)
+            : trackerError);
 }
 
 DiskLibError DiskLib_BlockTrackIncrementEpoch(DiskLibHandle handle, uint64_t count) {
@@ -681,6 +729,7 @@ DiskLibError DiskLib_BlockTrackClone(DiskLibHandle source, const char* newDiskPa
     ChangeTrackerError trackerError = CHANGETRACKER_OK;
     if (ChangeTracker* tracker = source->changeTracker; tracker != nullptr) {
         ChangeTrackerQlx_UpdateChangeInfo(source, nullptr, nullptr);
+        SyncBeforeHistory(source, tracker);  // whose data a snapshot has
         trackerError = ChangeTracker_Clone(tracker, newDiskPath, &clone);
     } else if (const std::string path = DiskLibTrackingFile(info->links.front()); !path.empty()) {
         trackerError = ChangeTracker_CloneFile(path.c_str(), info->links.front()->capacity, 0,
@@ -736,9 +785,16 @@ DiskLibError DiskLib_BlockTrackStartCombine(DiskLibHandle handle, uint32_t first
     }
     const DiskLinkInfo* link = info->links[index];
     const bool hasFile = !DiskLibTrackingFile(link).empty();
-    const ChangeTrackerError trackerError =
-        ChangeTracker_StartCombine(handle->changeTracker, link->fileName,
-                                   DiskLib_IsTrackable(link->createType), hasFile, target);
+    // Of the disk itself, or of the snapshot that the first link stands for.
+    const std::string file = firstLink > 0 ? DiskLibTrackingFile(info->links[firstLink]) : "";
+    OwnedTracker snapshot;
+    OpenHistory(file, link->capacity, true, &snapshot);
+    const ChangeTrackerError trackerError = ChangeTracker_StartCombine(
+        firstLink > 0 ? snapshot.get() : handle->changeTracker.load(), link->fileName,
+        DiskLib_IsTrackable(link->createType), hasFile, target);
+    if (*target != nullptr) {
+        (*target)->sourceOfCombine = file;
+    }
     if (trackerError != CHANGETRACKER_OK) {
         return FromTracker(trackerError);
     }
@@ -754,9 +810,14 @@ DiskLibError DiskLib_BlockTrackEndCombine(DiskLibHandle handle, bool copy, Chang
     if (target == nullptr) {
         return DISKLIB_SUCCESS;
     }
-    const DiskLibError error = copy ? DiskLib_BlockTrackFlush(handle) : DISKLIB_SUCCESS;
+    const std::string file = target->sourceOfCombine;
+    OwnedTracker snapshot;
+    OpenHistory(file, target->capacity, true, &snapshot);
+    const DiskLibError error =
+        copy && file.empty() ? DiskLib_BlockTrackFlush(handle) : DISKLIB_SUCCESS;
+    ChangeTracker* source = file.empty() ? handle->changeTracker.load() : snapshot.get();
     const ChangeTrackerError trackerError =
-        ChangeTracker_EndCombine(target, handle->changeTracker, copy && DiskLibOk(error));
+        ChangeTracker_EndCombine(target, source, copy && DiskLibOk(error) && source != nullptr);
     return DiskLibOk(error) ? FromTracker(trackerError) : error;
 }
 

@@ -19,6 +19,10 @@ extern "C" {
 void DiskLibMarkChanged(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors);
 // The disk is about to be written without its tracking: its history ends.
 void DiskLibForgetChanges(DiskLibHandle handle);
+// The child goes on with the parent's history. If the parent itself is written again, or gets
+// another child, as when the disk goes back to a snapshot, that begins a history of its own: the
+// child's epochs would stand for other changes there.
+void DiskLibHandOnHistory(DiskLibHandle parent, DiskLibHandle child);
 // Now and then brings the tracking file up to date.
 void DiskLibFlushChanges(DiskLibHandle handle);
 // Goes on with what the disk's file says. Does nothing for a disk that isn't tracked, or is

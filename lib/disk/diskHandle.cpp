@@ -5,6 +5,7 @@
 
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/changeTrackingInt.h"
 #include "disk/companionsInt.h"
 #include "disk/diskChainInt.h"
 #include "disk/diskHandleInt.h"
@@ -401,6 +402,8 @@ DiskLibError DiskLib_Repair(const char* fileName, KeySafeUserRing* cryptoParams,
     if (!DiskLibOk(error)) {
         return error;
     }
+    handle->writesUntracked = true;  // what is lost has changed, too
+    DiskLibForgetChanges(handle);
     error =
         DiskChainRepair(handle->chain, static_cast<DiskChainCheckResults*>(results->chainResults));
     const DiskLibError closeError = CloseAfter(handle, fileName, "repair ");

@@ -254,6 +254,7 @@ DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t first
         return error;
     }
     if (DiskLinkIsWritable(handle->chain->links)) {
+        DiskLibForgetChanges(handle);
         error =
             DiskLinkPrepareWrite(handle->chain->links, (handle->openFlags & OPEN_KEEP_CID) == 0);
     }

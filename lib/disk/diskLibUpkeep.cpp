@@ -68,6 +68,7 @@ DiskLibError DiskLib_Unmap(DiskLibHandle handle, uint64_t startSector, uint64_t 
     if ((handle->openFlags & (OPEN_NOIO | OPEN_RDONLY)) != 0) {
         return DISKLIB_RDONLY;
     }
+    DiskLibForgetChanges(handle);
     const DiskLibError writeError =
         DiskLinkPrepareWrite(handle->chain->links, (handle->openFlags & OPEN_KEEP_CID) == 0);
     if (!DiskLibOk(writeError)) {

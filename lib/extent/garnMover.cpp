@@ -163,6 +163,7 @@ DiskLibError DiskLibOffloadCopy(DiskLibHandle source, DiskLibHandle destination,
         GARN_LOG("Destination virtual disk is opened in read-only mode");
         return DISKLIB_RDONLY;
     }
+    DiskLibForgetChanges(destination);
     DiskLink* link = destination->chain->links;
     DiskLibError error = DiskLinkPrepareWrite(link, (destination->openFlags & OPEN_KEEP_CID) == 0);
     if (!DiskLibOk(error)) {

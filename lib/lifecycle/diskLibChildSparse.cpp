@@ -448,6 +448,8 @@ DiskLibError DiskLibCloneFiltersInt(const char* childName, DiskLibHandle source,
     });
     if (!DiskLibOk(error)) {
         DISKLIB_LOG(logError, "LIB_CREATE   ", "Failed to %s: %s", step, DiskLib_Err2String(error));
+    } else if (kind != DISKLIB_NOTIFY_CLONE) {
+        DiskLibHandOnHistory(source, destination);
     }
     return error;
 }

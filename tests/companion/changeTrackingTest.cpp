@@ -8,6 +8,7 @@
 #include "base/owned.h"
 #include "companion/diskLibBlockTrack.h"
 #include "support/chainFixture.h"
+#include "support/storageLog.h"
 
 namespace {
 
@@ -413,6 +414,127 @@ TEST_F(ChangeTrackingTest, WritesWithoutTrackingEndTheHistory) {
     disk = OpenChain("disk");
     EXPECT_EQ(Changes(disk, epoch, &blocks), Tracking(CHANGETRACKER_INVALIDUUID));
     EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// A backup of a snapshot takes the snapshot's epoch, and the next one asks the disk what changed
+// since.
+TEST_F(ChangeTrackingTest, SnapshotsHaveTheirPlaceInTheHistory) {
+    DiskLibHandle disk = CreateTracked("one");
+    const auto snapshot = [&](const char* next, uint64_t block) {
+        EXPECT_DISK_OK(CreateChild(disk, next));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        disk = OpenChain(next);
+        Write(disk, block * blockSize);
+    };
+    const auto changedSince = [&](const char* name) {
+        DiskLibHandle link = OpenChain(name, OPEN_NOIO);
+        BlockTrackEpoch epoch = {};
+        EXPECT_DISK_OK(DiskLib_BlockTrackGetEpoch(link, &epoch));
+        EXPECT_DISK_OK(DiskLib_Close(link));
+        Blocks blocks;
+        EXPECT_DISK_OK(Changes(disk, epoch, &blocks));
+        return blocks;
+    };
+    Write(disk, 0);
+    snapshot("two", 1);
+    snapshot("three", 2);
+    EXPECT_DISK_OK(DiskLib_BlockTrackFlush(disk));
+    EXPECT_EQ(changedSince("one"), Blocks({false, true, true}));
+    EXPECT_EQ(changedSince("two"), Blocks({false, false, true}));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    for (int i = 0; i < 3; i++) {  // as to write its keys
+        EXPECT_DISK_OK(DiskLib_Close(OpenChain("one")));
+    }
+    disk = OpenChain("three");
+    EXPECT_EQ(changedSince("one"), Blocks({false, true, true}));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    disk = OpenChain("three", OPEN_LOCK | OPEN_MULTIWRITER);
+    Write(disk, 3 * blockSize);
+    EXPECT_DISK_OK(DiskLib_SyncCombine(disk, 1, 2, nullptr, nullptr));
+    EXPECT_EQ(changedSince("one"), Blocks({false, false, true, true}));  // which is "two" now
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// What a disk held before it went back to a snapshot isn't in the history that goes on from there.
+TEST_F(ChangeTrackingTest, GivenUpChildrenTakeTheirEpochsAlong) {
+    DiskLibHandle disk = CreateTracked("base");
+    Write(disk, 0);
+    const BlockTrackEpoch before = FlushedEpoch(disk);
+    std::vector<BlockTrackEpoch> lost;
+    const auto useChild = [&](const char* name) {
+        EXPECT_DISK_OK(CreateChild(disk, name));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        disk = OpenChain(name);
+        Write(disk, blockSize);
+        lost.emplace_back();
+        EXPECT_DISK_OK(DiskLib_BlockTrackGetEpoch(disk, &lost.back()));
+        lost.push_back(FlushedEpoch(disk));
+    };
+    const auto expectLost = [&] {
+        Blocks blocks;
+        for (const BlockTrackEpoch& epoch : lost) {
+            EXPECT_EQ(DiskLibErrorCode(Changes(disk, epoch, &blocks)), DISKLIB_CHANGETRACK);
+        }
+    };
+    useChild("first");
+    Blocks blocks;
+    EXPECT_DISK_OK(Changes(disk, before, &blocks));
+    EXPECT_EQ(blocks, Blocks({false, true}));
+    for (const char* next : {"second", "third"}) {
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        disk = OpenChain("base");
+        expectLost();
+        std::vector<BlockTrackEpoch> earlier = lost;
+        useChild(next);
+        std::swap(lost, earlier);
+        expectLost();
+        std::swap(lost, earlier);
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("base");
+    for (int i = 0; i < 5; i++) {
+        Write(disk, 2 * blockSize);
+        FlushedEpoch(disk);
+        expectLost();
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// What a client copied may not have reached the storage. The disk must tell, or be unable to.
+TEST_F(ChangeTrackingTest, PowerFailuresTakeNoDataBackUnnoticed) {
+    DiskLibHandle disk = CreateTracked("disk", DISKLIB_CREATE_MONOLITHIC_FLAT);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    StorageLog log(folder.path());
+    disk = OpenChain("disk");
+    Write(disk, 0, 4 * blockSize);
+    const BlockTrackEpoch epoch = FlushedEpoch(disk);
+    const size_t copied = log.Count();
+    EXPECT_DISK_OK(CreateChild(disk, "child"));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    std::mt19937_64 random(1);
+    int lost = 0;
+    for (size_t events = copied; events <= log.Count(); events++) {
+        const TempDir after;
+        log.Restore(events, random, after.path());
+        for (const std::string name : {"/disk.qld", "/child.qld"}) {
+            DiskLibHandle restored = nullptr;
+            const std::string path = after.path() + name;
+            if (!DiskLibOk(
+                    DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_PARENT, nullptr, &restored))) {
+                continue;  // it isn't whole yet
+            }
+            std::string data(4 * blockSize * DISKLIB_SECTOR_SIZE, '\0');
+            EXPECT_DISK_OK(DiskLib_Read(restored, 0, 4 * blockSize, data.data(), nullptr, nullptr));
+            Blocks blocks;
+            const bool isAnswered = DiskLibOk(Changes(restored, epoch, &blocks));
+            const bool isThere = data.find_first_not_of('w') == std::string::npos;
+            EXPECT_TRUE(isThere || !isAnswered) << name << " after " << events;
+            lost += isThere ? 0 : 1;
+            EXPECT_DISK_OK(DiskLib_Close(restored));
+        }
+    }
+    EXPECT_GT(lost, 0);
 }
 
 // A damaged tracking file costs its history, not the disk.
