@@ -1,4 +1,5 @@
 // A backup program: copies a disk in full, later only what changed since, and restores it.
+#include <algorithm>
 #include <vector>
 
 #include "companion/diskLibBlockTrack.h"
@@ -7,6 +8,13 @@
 namespace {
 
 constexpr uint64_t capacity = 2048 * 100;  // sectors: 100 MiB
+constexpr uint64_t piece = 2048;           // that are copied at a time
+
+DiskLibHandle Open(const std::string& path) {
+    DiskLibHandle disk = nullptr;
+    Check(DiskLib_Open(path.c_str(), OPEN_LOCK, nullptr, &disk), "open a disk");
+    return disk;
+}
 
 DiskLibHandle Create(std::string path) {
     DiskLibCreateParam param = {};
@@ -15,9 +23,7 @@ DiskLibHandle Create(std::string path) {
     param.fileName = path.data();
     param.capacity = capacity;
     Check(DiskLib_Create(&param, nullptr, nullptr), "create a disk");
-    DiskLibHandle disk = nullptr;
-    Check(DiskLib_Open(path.c_str(), OPEN_LOCK, nullptr, &disk), "open a disk");
-    return disk;
+    return Open(path);
 }
 
 void Write(DiskLibHandle disk, uint64_t sector, std::string text) {
@@ -25,11 +31,41 @@ void Write(DiskLibHandle disk, uint64_t sector, std::string text) {
     Check(DiskLib_Write(disk, sector, 1, text.data(), nullptr, nullptr), "write");
 }
 
-// Copies the changed extents; the number of sectors.
-uint64_t Copy(DiskLibHandle source, DiskLibHandle destination,
-              const BlockTrackChangeInfo* changes) {
-    std::vector<char> buffer;
-    uint64_t copied = 0;
+std::vector<char> Read(DiskLibHandle disk, uint64_t sector, uint64_t count) {
+    std::vector<char> data(count * DISKLIB_SECTOR_SIZE);
+    Check(DiskLib_Read(disk, sector, count, data.data(), nullptr, nullptr), "read");
+    return data;
+}
+
+void Copy(DiskLibHandle source, DiskLibHandle destination, BlockTrackExtent extent) {
+    const uint64_t end = extent.offset + extent.length;
+    for (uint64_t sector = extent.offset; sector < end; sector += piece) {
+        const uint64_t count = std::min(piece, end - sector);
+        const std::vector<char> data = Read(source, sector, count);
+        Check(DiskLib_Write(destination, sector, count, data.data(), nullptr, nullptr), "write");
+    }
+}
+
+// Brings the backup up to date. `last` is the point in the disk's history that it shows; a real
+// program keeps it with the backup. Nobody writes to the disk meanwhile: one in use is read from a
+// snapshot.
+void Backup(DiskLibHandle disk, const std::string& path, BlockTrackEpoch* last) {
+    BlockTrackEpoch now = {};
+    Check(DiskLib_BlockTrackFlush(disk), "flush the changes");
+    Check(DiskLib_BlockTrackGetEpoch(disk, &now), "get the epoch");
+    BlockTrackChangeInfo* changes = nullptr;
+    DiskLibHandle backup = nullptr;
+    if (DiskLibOk(DiskLib_BlockTrackComputeChanges(disk, last, &changes))) {
+        backup = Open(path);
+    } else {  // the first time, or nobody knows what changed, as after a crash: start afresh
+        if (std::filesystem::exists(path)) {
+            Check(DiskLib_Unlink(path.c_str(), nullptr), "delete the old backup");
+        }
+        backup = Create(path);
+        Check(DiskLib_BlockTrackMapAllChanges(disk, &changes), "list what the disk holds");
+    }
+    std::printf("%lu KiB to copy\n", changes->changedSectors / 2);
+
     BlockTrackExtent extents[16];
     uint32_t count = 0;
     uint64_t covered = 0;
@@ -37,32 +73,11 @@ uint64_t Copy(DiskLibHandle source, DiskLibHandle destination,
         Check(DiskLib_BlockTrackGetChanges(changes, start, 16, extents, &count, &covered),
               "list changes");
         for (uint32_t i = 0; i < count; i++) {
-            const auto [offset, length] = extents[i];
-            buffer.resize(length * DISKLIB_SECTOR_SIZE);
-            Check(DiskLib_Read(source, offset, length, buffer.data(), nullptr, nullptr), "read");
-            Check(DiskLib_Write(destination, offset, length, buffer.data(), nullptr, nullptr),
-                  "write");
-            copied += length;
+            Copy(disk, backup, extents[i]);
         }
     }
-    return copied;
-}
-
-// Brings the backup up to date. `last` says what is in it, and gets what is in it then. Nobody
-// writes to the disk meanwhile; one in use would be read from a snapshot.
-void Backup(DiskLibHandle disk, DiskLibHandle backup, BlockTrackEpoch* last) {
-    BlockTrackEpoch now = {};
-    Check(DiskLib_BlockTrackFlush(disk), "flush the changes");
-    Check(DiskLib_BlockTrackGetEpoch(disk, &now), "get the epoch");
-    BlockTrackChangeInfo* changes = nullptr;
-    const char* kind = "changes";
-    if (!DiskLibOk(DiskLib_BlockTrackComputeChanges(disk, last, &changes))) {
-        // The first time, and after a crash. The backup must be empty then.
-        kind = "everything";
-        Check(DiskLib_BlockTrackMapAllChanges(disk, &changes), "list what the disk holds");
-    }
-    std::printf("%s: %lu KiB\n", kind, Copy(disk, backup, changes) / 2);
     DiskLib_BlockTrackFreeChangeInfo(changes);
+    Check(DiskLib_Close(backup), "close the backup");
     *last = now;
 }
 
@@ -74,27 +89,21 @@ int main() {
         return 1;
     }
     DiskLibHandle disk = Create(folder / "disk.qld");
-    DiskLibHandle backup = Create(folder / "backup.qld");
     Check(DiskLib_BlockTrackActivate(disk, 0, true, CHANGETRACKER_TYPE_NORMAL), "track changes");
-    BlockTrackEpoch last = {};  // a real host keeps this with the backup
-
     for (uint64_t sector = 0; sector < capacity; sector += 1000) {
         Write(disk, sector, "first " + std::to_string(sector));
     }
-    Backup(disk, backup, &last);
+    BlockTrackEpoch last = {};
+    Backup(disk, folder / "backup.qld", &last);
     Write(disk, 5000, "second");
-    Backup(disk, backup, &last);
+    Backup(disk, folder / "backup.qld", &last);
 
+    DiskLibHandle backup = Open(folder / "backup.qld");
     DiskLibHandle restored = Create(folder / "restored.qld");
-    BlockTrackEpoch none = {};
-    Check(DiskLib_BlockTrackActivate(backup, 0, true, CHANGETRACKER_TYPE_NORMAL), "track changes");
-    Backup(backup, restored, &none);
-    for (uint64_t sector = 0; sector < capacity; sector += 1000) {
-        char text[2][DISKLIB_SECTOR_SIZE];
-        Check(DiskLib_Read(disk, sector, 1, text[0], nullptr, nullptr), "read");
-        Check(DiskLib_Read(restored, sector, 1, text[1], nullptr, nullptr), "read");
-        if (std::string(text[0]) != text[1]) {
-            std::printf("Sector %lu differs.\n", sector);
+    Copy(backup, restored, {0, capacity});
+    for (uint64_t sector = 0; sector < capacity; sector += piece) {
+        if (Read(disk, sector, piece) != Read(restored, sector, piece)) {
+            std::printf("The restored disk differs at sector %lu.\n", sector);
             return 1;
         }
     }
