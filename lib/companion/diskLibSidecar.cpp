@@ -839,7 +839,7 @@ DiskLibError DiskLib_SidecarChangeHandle(DiskLibHandle handle, const char* key, 
     if (DiskLibOk(error)) {
         error = Failure("change handle of", key, Sidecar_ChangeHandle(context, key, object));
     }
-    if (DiskLibOk(error)) {
+    if (DiskLibOk(error)) {  // it may be a filter's
         FiltLib_UpdateSidecarHandle(handle->filtLib, key, object);
     }
     return error;

@@ -29,7 +29,8 @@ extern "C" {
 
 // Changing the filters of a disk that is in use takes two calls: one with a completion function,
 // which ends with the filters' status DULSE_STUN_REQUIRED, and after DiskLib_FlushFilters one
-// without.
+// without. Requests wait for the end of that; but none may be made meanwhile when the disk was
+// opened without filters and gets its first ones.
 DiskLibError DiskLib_SetSpifFilters(DiskLibHandle handle, const char* specList,
                                     DiskLibProgressFunc progress, void* progressData,
                                     DiskLibMessageCB completion, void* completionData,

@@ -12,8 +12,8 @@
 struct FiltLibSidecar {
     FiltLibDiskFilter* filter;
     std::string key;
-    ObjHandle object;
-    int32_t descriptor;  // for asynchronous requests; -1: they aren't possible
+    std::atomic<ObjHandle> object;
+    std::atomic<int32_t> descriptor;  // for asynchronous requests; -1: they aren't possible
     std::atomic<uint64_t> size;
 
     DiskLibHandle Disk() const {
@@ -144,7 +144,8 @@ DulseStatus Queue(const char* caller, const FiltLibSidecar* handle, const Range&
     if (status != DULSE_SUCCESS) {
         return status;
     }
-    if (sidecar->descriptor < 0) {
+    const int32_t descriptor = sidecar->descriptor;
+    if (descriptor < 0) {
         Log("FiltLib: %s: Async IO is not supported for sidecar '%s'\n", caller,
             sidecar->key.c_str());
         return DULSE_NOT_SUPPORTED;
@@ -155,7 +156,7 @@ DulseStatus Queue(const char* caller, const FiltLibSidecar* handle, const Range&
         return DULSE_NO_MEMORY;
     }
     *request = {.aio = {.operation = operation,
-                        .descriptor = sidecar->descriptor,
+                        .descriptor = descriptor,
                         .offset = range.offset,
                         .length = range.length,
                         .buffer = const_cast<void*>(range.buffer),
@@ -251,8 +252,8 @@ DulseStatus FiltLibCloseSidecar(FiltLibSidecar* handle) {
     if (!IsAllowed(sidecar->filter, anyEvent, __func__, "close")) {
         return DULSE_NOT_SUPPORTED;
     }
-    const DiskLibError error =
-        DiskLib_SidecarClose(sidecar->Disk(), sidecar->key.c_str(), &sidecar->object);
+    ObjHandle object = sidecar->object;
+    const DiskLibError error = DiskLib_SidecarClose(sidecar->Disk(), sidecar->key.c_str(), &object);
     if (!DiskLibOk(error)) {
         Log("FiltLib: %s: Failed to close handle for the sidecar '%s', %s.\n", __func__,
             sidecar->key.c_str(), DiskLib_Err2String(error));
@@ -386,7 +387,8 @@ void FiltLibForgetSidecars(FiltLibContext* context) {
     while (!context->sidecars.empty()) {
         FiltLibSidecar* sidecar = context->sidecars.begin()->second;
         Log("FiltLib: The sidecar '%s' was left open.\n", sidecar->key.c_str());
-        DiskLib_SidecarClose(context->disk, sidecar->key.c_str(), &sidecar->object);
+        ObjHandle object = sidecar->object;
+        DiskLib_SidecarClose(context->disk, sidecar->key.c_str(), &object);
         Remove(context, sidecar);
     }
 }

@@ -333,8 +333,6 @@ TEST_F(FilteredLifeTest, NothingPassesAFilterThatDoesntOpenAgain) {
 
 // A disk in use gets filters and loses them, while requests come from all sides.
 TEST_F(FilteredLifeTest, FiltersComeAndGoUnderLoad) {
-    EXPECT_DISK_OK(DiskLib_Close(disk));
-    disk = Open(path);
     ASSERT_DISK_OK(Write(0, capacity, 0));
     filters->On("ioStart", [this](const TestFilterCall& call) {
         std::this_thread::sleep_for(std::chrono::microseconds(200));
@@ -357,8 +355,8 @@ TEST_F(FilteredLifeTest, FiltersComeAndGoUnderLoad) {
     Poll_InitDefault();
     for (int round = 0; round < 30; round++) {
         const char* list = round % 3 == 0   ? "cache-29,replication-10"
-                           : round % 3 == 1 ? "cache-29,dataProvider-20"
-                                            : "";
+                           : round % 3 == 1 ? ""
+                                            : "cache-29,dataProvider-20";
         FilterOutcome outcome;
         EXPECT_EQ(DiskLib_SetSpifFilters(disk, list, nullptr, nullptr, FilterOutcome::Store,
                                          &outcome, nullptr),

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/bitVector.h"
+#include "companion/diskLibSidecar.h"
 #include "disk/diskLibDBInt.h"
 #include "filter/diskServicesInt.h"
 #include "filteredDisk.h"
@@ -137,6 +138,18 @@ TEST_F(DiskServicesTest, SidecarsAreChecked) {
     EXPECT_EQ(api->ReadSidecar(sidecar, back, sizeof back, 4096), DULSE_SUCCESS);
     EXPECT_EQ(back[0], 'x');
     first = sidecar;
+
+    // The host may let the sidecar be another object.
+    ObjHandle own = 0;
+    ASSERT_TRUE(Sidecar_Exists(disk->sidecars, "cache-29_5", nullptr, &own));
+    const std::string other = volume + "/other";
+    WriteFile(other, std::string(12288, 'o'));
+    ObjHandle object = 0;
+    ASSERT_DISK_OK(DiskLib_SidecarOpenWithoutDisk(other.c_str(), SIDECAR_OPEN, 0, 0, &object));
+    EXPECT_DISK_OK(DiskLib_SidecarChangeHandle(disk, "cache-29_5", object));
+    EXPECT_EQ(api->ReadSidecar(sidecar, back, sizeof back, 4096), DULSE_SUCCESS);
+    EXPECT_EQ(back[0], 'o');
+    EXPECT_EQ(ObjLib_Close(&own), OBJLIB_SUCCESS);
     EXPECT_EQ(during(FILTLIB_STATE_OPEN, close), DULSE_SUCCESS);
     EXPECT_EQ(during(FILTLIB_STATE_CLOSE, remove), DULSE_SUCCESS);
 }

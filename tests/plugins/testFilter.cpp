@@ -1,5 +1,6 @@
 // Filters of every class and of three interfaces, in one library: "cache-10", "cache-20" and so on.
 // They leave everything to the test that loads them.
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -7,7 +8,7 @@
 
 namespace {
 
-const TestFilterHost* host;
+std::atomic<const TestFilterHost*> host;  // set by each load
 
 template <size_t size>
 struct Text {
@@ -34,14 +35,14 @@ Result Call(FiltLibDiskFilter* handle, Arguments... arguments) {
     TestFilterCall call = {
         .filter = name.characters, .operation = operation.characters, .handle = handle};
     (Add(&call, arguments), ...);
-    return static_cast<Result>(host->Call(&call));
+    return static_cast<Result>(host.load()->Call(&call));
 }
 
 template <Text name>
 DulseStatus CallRequirements(DULSE_DiskRequirements* requirements) {
     const TestFilterCall call = {
         .filter = name.characters, .operation = "requirements", .argument = requirements};
-    return host->Call(&call);
+    return host.load()->Call(&call);
 }
 
 template <typename Ops, Text name>
@@ -93,8 +94,8 @@ const void* Query(const char* interfaceName) {
     static constexpr const char* ownName = version == 10   ? DULSE_FILTER_INFO_INTERFACE("1.0")
                                            : version == 20 ? DULSE_FILTER_INFO_INTERFACE("2.0")
                                                            : DULSE_FILTER_INFO_INTERFACE("2.9");
-    return host->Query(name.characters, interfaceName,
-                       strcmp(interfaceName, ownName) == 0 ? &info : nullptr);
+    return host.load()->Query(name.characters, interfaceName,
+                              strcmp(interfaceName, ownName) == 0 ? &info : nullptr);
 }
 
 PluginLdrQueryFn Start(PluginLdrQueryFn query) {
