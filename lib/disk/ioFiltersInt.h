@@ -22,6 +22,8 @@ DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle handle, bool* detached);
 DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle handle);
 // Before a request of a disk that is `filtered`: its filters may be waiting for one.
 DiskLibError DiskLibVDFMWake(DiskLibHandle handle);
+// Whether the disk has lost filters that it needs: then it can't be read or written.
+void DiskLibVDFMSetLacking(DiskLibHandle handle, bool lacksFilters);
 // No request wakes the filters while these change: the kernel holds it back until the end.
 void DiskLibVDFMBeginChange(DiskLibHandle handle);
 void DiskLibVDFMEndChange(DiskLibHandle handle);

@@ -74,8 +74,11 @@ DiskLibError DiskLibFiltLibInit(DiskLibHandle handle, const DiskLibInfo* info, b
         }
         described.openFlags &= ~OPEN_FORCE_FILTERS;
     }
-    return Failed("create filtLib context",
-                  FiltLib_CreateContext(handle, &described, &handle->filtLib));
+    const DulseStatus status = FiltLib_CreateContext(handle, &described, &handle->filtLib);
+    if (status == DULSE_SUCCESS) {
+        DiskLibVDFMSetLacking(handle, false);
+    }
+    return Failed("create filtLib context", status);
 }
 
 DiskLibError DiskLibFiltLibExit(DiskLibHandle handle) {
@@ -88,6 +91,7 @@ DiskLibError DiskLibFiltLibExit(DiskLibHandle handle) {
         error = Failed("sync the disk", DiskLib_Sync(handle, nullptr, nullptr));
     }
     FiltLibContext* context = handle->filtLib;
+    DiskLibVDFMSetLacking(handle, FiltLib_HasFilters(context));  // until they are back
     handle->filtLib = nullptr;
     const DiskLibError destroyError =
         Failed("destroy filtLib context", FiltLib_DestroyContext(context));

@@ -164,8 +164,9 @@ DiskLibError Attach(DiskLibHandle handle, const char* name, bool permanent) {
 }
 
 // Stops at the first that fails; those before it stay.
-DiskLibError AttachMultiple(DiskLibHandle handle, const char* names, bool permanent) {
-    for (const std::string& name : SplitNames(names)) {
+DiskLibError AttachMultiple(DiskLibHandle handle, const std::vector<std::string>& names,
+                            bool permanent) {
+    for (const std::string& name : names) {
         const DiskLibError error = Attach(handle, name.c_str(), permanent);
         if (!DiskLibOk(error)) {
             VDFM_LOG("DiskLibVDFMFilterAttach failed for filter %s: %s (0x%x).", name.c_str(),
@@ -176,12 +177,19 @@ DiskLibError AttachMultiple(DiskLibHandle handle, const char* names, bool perman
     return DISKLIB_SUCCESS;
 }
 
+// Those that are missing.
 DiskLibError AttachFromDatabase(DiskLibHandle handle) {
     char* text = nullptr;
     const DiskLibError error = DiskLib_DBGet(handle, databaseKey, &text);
-    const Owned<char> names(text);
-    return DiskLibOk(error) && names != nullptr ? AttachMultiple(handle, names.get(), false)
-                                                : error;
+    const Owned<char> list(text);
+    if (!DiskLibOk(error) || list == nullptr) {
+        return error;
+    }
+    std::vector<std::string> names = SplitNames(list.get());
+    std::erase_if(names, [=](const std::string& name) {
+        return FindAttached(handle, name.c_str()) != nullptr;
+    });
+    return AttachMultiple(handle, names, false);
 }
 
 // --- Detaching
@@ -291,13 +299,22 @@ DiskLibError DiskLibVDFMDetachFilters(DiskLibHandle handle, bool* detached) {
     }
     const DiskLibError error = DiskLib_VDFMFilterDetachAll(handle, false);
     *detached = DiskLibOk(error);
+    if (!*detached) {
+        DiskLibVDFMAttachFilters(handle);  // some may have gone
+    }
     return error;
 }
 
 DiskLibError DiskLibVDFMAttachFilters(DiskLibHandle handle) {
     const DiskLibError error = DiskLib_VDFMFilterAttachAll(handle, nullptr);
-    handle->vdfm->lacksFilters = !DiskLibOk(error);
+    DiskLibVDFMSetLacking(handle, !DiskLibOk(error));
     return error;
+}
+
+void DiskLibVDFMSetLacking(DiskLibHandle handle, bool lacksFilters) {
+    if (handle->vdfm != nullptr) {
+        handle->vdfm->lacksFilters = lacksFilters;
+    }
 }
 
 DiskLibError DiskLibVDFMWake(DiskLibHandle handle) {
@@ -355,7 +372,7 @@ DiskLibError DiskLib_VDFMFilterAttach(DiskLibHandle disk, const char* filters, b
         return error;
     }
     VDFM_LOG("Attaching all filters in specified string %s, %s.", filters, Duration(permanent));
-    error = AttachMultiple(disk, filters, permanent);
+    error = AttachMultiple(disk, SplitNames(filters), permanent);
     if (!DiskLibOk(error)) {
         VDFM_LOG("DiskLibVDFMAttachMultiple failed for some filter in string %s: %s (0x%x).",
                  filters, DiskLib_Err2String(error), error);
@@ -420,6 +437,7 @@ DiskLibError DiskLib_VDFMFilterDetachAll(DiskLibHandle disk, bool permanent) {
                  ObjLib_Err2String(objError), objError);
     }
     error = DiskLib_MakeErrorFromObj(objError);
+    DiskLibVDFMSetLacking(disk, !DiskLibOk(error));
     if (!permanent) {
         return error;
     }

@@ -299,6 +299,39 @@ TEST_F(FilteredLifeTest, RequestsPassTheFiltersWhateverHappens) {
     EXPECT_FALSE(DiskLibOk(DiskLib_Open(filtered.c_str(), OPEN_LOCK, nullptr, &refused)));
 }
 
+// What needs the disk without its filters may fail before they are gone, or when they are to come
+// back.
+TEST_F(FilteredLifeTest, NothingGoesPastFiltersThatAreMissing) {
+    const std::string child = volume + "/child.qld";
+    int refused = 0;
+    bool isOver = false;
+    for (; !isOver; refused++) {
+        SCOPED_TRACE(refused);
+        DiskLibCreateParam param = {};
+        ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
+        int count = 0;
+        kernel->interfere = [&](uint32_t number) {
+            const bool isFilters = number == IOCTLCMD_GARN_FILTERS ||
+                                   number == KERNEL_FILTMOD_ATTACH || number == KERNEL_FILTMOD_JOIN;
+            return isFilters && count++ >= refused ? EIO : 0;
+        };
+        const bool isMade = DiskLibOk(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+        kernel->interfere = nullptr;
+        isOver = count <= refused;
+        filters->TakeCalls();
+        const bool isWritten = DiskLibOk(Write(0, 1, 7));
+        EXPECT_TRUE(!isWritten || filters->TakeCalls().find("ioStart") != std::string::npos);
+        EXPECT_TRUE(isWritten || !isOver);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        if (isMade) {
+            EXPECT_DISK_OK(DiskLib_Unlink(child.c_str(), nullptr));
+        }
+        disk = Open(filtered);
+        ASSERT_NE(disk, nullptr);
+    }
+    EXPECT_GT(refused, 4);
+}
+
 // Both have a node of the kernel before the disk's data, and come and go in any order.
 TEST_F(FilteredLifeTest, ChangeTrackingLeadsNoRequestPastTheFilters) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
