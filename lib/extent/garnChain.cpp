@@ -12,6 +12,7 @@
 #include "disk/descriptorInt.h"
 #include "disk/nativeSnapshotsInt.h"
 #include "extent/garnInt.h"
+#include "extent/seSparseInt.h"
 #include "io/file.h"
 #include "system/mlbStatus.h"
 #include "system/preference.h"
@@ -292,6 +293,9 @@ DiskLibError ChainQlxCloseSubChain(DiskChain* chain, bool closing) {
         return DISKLIB_SUCCESS;
     }
     DiskLibError result = DISKLIB_SUCCESS;
+    if (chain->links != nullptr && ExtentOf(chain->links)->type == EXTENT_SE_SPARSE) {
+        SESparseStopShrink(chain->links->extents);
+    }
     if (node->handle != 0) {
         const ObjLibError error = ObjLib_Close(&node->handle);
         node->handle = 0;

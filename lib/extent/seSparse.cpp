@@ -81,14 +81,9 @@ DiskLibError ShrinkCancel(Extent* base, DiskLinkCompletionRecord* record) {
                  IOCTLCMD_GARN_DELTADISKS);
 }
 
-DiskLibError Close(Extent* base) {
-    const GarnExtent* extent = GarnOf(base);
-    if (extent->HasIO()) {
-        KernelDeltaDiskRequest request = {KERNEL_DELTA_SHRINK_CANCEL, {}};
-        GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
-        GarnExtentCommonWait(base);  // until the shrink has heard of it
-    }
-    return GarnExtentCommonClose(base);
+DiskLibError Close(Extent* extent) {
+    SESparseStopShrink(extent);
+    return GarnExtentCommonClose(extent);
 }
 
 // --- The file as a whole
@@ -121,6 +116,15 @@ DiskLibError GetSize(Extent* base, uint32_t flags, DiskLibSizeInfo* size) {
 }
 
 }  // namespace
+
+void SESparseStopShrink(Extent* base) {
+    const GarnExtent* extent = GarnOf(base);
+    if (extent->HasIO()) {
+        KernelDeltaDiskRequest request = {KERNEL_DELTA_SHRINK_CANCEL, {}};
+        GarnIoctl(extent->handle, IOCTLCMD_GARN_DELTADISKS, &request);
+        GarnExtentCommonWait(base);  // until the shrink has heard of it
+    }
+}
 
 const ExtentInterface seSparseExtentInterface = {
     .name = "seSparse",

@@ -26,6 +26,9 @@ DiskLibError SESparseExtentReplayJournal(ObjHandle handle, const SESparseConstHe
                                          SESparseVolatileHeader* volatileHeader,
                                          SESparseJournalHeader* journalHeader, bool* replayed);
 
+// Ends a shrink that may be running, before the handle that it uses is closed.
+void SESparseStopShrink(Extent* extent);
+
 DiskLibError seSparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCipherCtx* cipher,
                                   uint64_t firstSector, DiskLibProgressRecord* progress);
 }

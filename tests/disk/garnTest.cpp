@@ -1,12 +1,17 @@
 // Disks on the hypervisor's volumes, with a simulated kernel, compared with a plain copy.
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
 
 #include "base/bitVector.h"
 #include "io/file.h"
+#include "io/genericAIOMgr.h"
+#include "platform/hostRuntime.h"
+#include "platform/kernelCalls.h"
 #include "support/diskFixture.h"
 #include "support/garnVolumes.h"
+#include "support/outcome.h"
 
 namespace {
 
@@ -213,6 +218,37 @@ TEST_F(GarnTest, RefusalsLeaveNothingBehind) {
             break;
         }
     }
+}
+
+TEST_F(GarnTest, ARunningShrinkEndsWithItsDisk) {
+    ASSERT_TRUE(HostRuntime_Start());
+    ASSERT_TRUE(AIOGeneric_InitEx(4));
+    const std::string path = Make("disk", DISKLIB_CREATE_SE_SPARSE);
+    DiskLibOpenParam request = {};
+    request.fileName = path.c_str();
+    request.flags = OPEN_LOCK;
+    request.aioMgrName = "Generic";
+    DiskLibHandle disk = nullptr;
+    ASSERT_DISK_OK(DiskLib_OpenEx(&request, &disk));
+    std::atomic<bool> told = false;
+    kernel->interfere = [&](uint32_t number) -> uint32_t {
+        if (number == IOCTLCMD_GARN_SHRINK_DISK) {
+            told.wait(false);
+            return ECANCELED;
+        }
+        if (number == IOCTLCMD_GARN_DELTADISKS) {
+            told = true;
+            told.notify_all();
+        }
+        return 0;
+    };
+    Outcome outcome;
+    ASSERT_EQ(DiskLib_Shrink(disk, nullptr, nullptr, Outcome::Store, &outcome, 0, nullptr),
+              DISKLIB_ASYNC);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(outcome.error, DISKLIB_CANCELLED);
+    kernel->interfere = nullptr;
+    HostRuntime_Stop();
 }
 
 // What lies in further files would read as zeros.

@@ -279,10 +279,7 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
                             static_cast<off_t>(static_cast<KernelFileLength*>(argument)->length));
         case IOCTLCMD_GARN_SWAP_FILES: {
             const std::string other = PathOf(*static_cast<int32_t*>(argument));
-            const std::string contents = ReadFile(other);
-            WriteFile(other, ReadFile(path));
-            WriteFile(path, contents);
-            return 0;
+            return renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
         }
         case IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE:
             *static_cast<uint32_t*>(argument) = current->transferSize;
