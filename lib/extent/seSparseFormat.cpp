@@ -89,6 +89,8 @@ bool SESparseAreHeadersValid(const SESparseVersion* version, const SESparseConst
     if (header->magic != SESPARSE_CONST_MAGIC || volatileHeader->magic != SESPARSE_VOLATILE_MAGIC ||
         header->capacity == 0 || header->capacity > SESPARSE_LARGEST_CAPACITY / unit ||
         !version->IsGrainValid(grain) ||
+        // Files of sectors may leave it out.
+        (version == &seSparseBlockVersion && header->metadataAlignment != unit) ||
         header->grainTableSize < minTableEntries * entrySize / unit ||
         header->grainTableSize > maxTableEntries * entrySize / unit) {
         return false;

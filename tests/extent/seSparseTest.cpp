@@ -275,6 +275,42 @@ TEST_F(SESparseTest, TransactionsAreReplayedInTheirOrder) {
     EXPECT_DISK_OK(Check(path, true));
 }
 
+TEST_F(SESparseTest, FilesOfBlocksAreReplayedInBlocks) {
+    constexpr uint64_t block = 4096;
+    constexpr uint64_t journal = 256 * block;
+    std::string file(journal + 2 * block, '\0');
+    auto* constant = At<SESparseConstHeader>(&file, 0);
+    *constant = {.magic = SESPARSE_CONST_MAGIC,
+                 .majorVersion = 3,
+                 .capacity = 1 << 17,
+                 .grainTableSize = 8,
+                 .metadataAlignment = block};
+    ASSERT_TRUE(
+        SESparseLayOut(&seSparseBlockVersion, 1 << 20, &constant->grainSize, constant->regions));
+    *At<SESparseVolatileHeader>(&file, block) = {.magic = SESPARSE_VOLATILE_MAGIC,
+                                                 .replayJournal = 1};
+    *At<SESparseJournalHeader>(&file, 2 * block) = {.magic = SESPARSE_JOURNAL_MAGIC, .version = 1};
+    const uint64_t tables = constant->regions[SESPARSE_GRAIN_TABLES].offset;
+    auto* header = At<SESparseTxnHeader>(&file, journal);
+    *header = {.magic = SESPARSE_TXN_MAGIC, .version = 1, .size = 2, .hash = 42, .txnSeqNumber = 3};
+    header->runs[0] = {tables + 1, 1};
+    memset(&file[journal + block], 'b', block);
+    header->hash = Hash(&file[journal + block], block, Hash(&file[journal], block, 42));
+    WriteFile(path, file);
+    std::filesystem::resize_file(path, constant->regions[SESPARSE_GRAINS].offset * block);
+
+    ASSERT_DISK_OK(Check(path));
+    EXPECT_EQ(grainSize, 8);
+    EXPECT_EQ(ReadPart(path, tables * block, 3 * block),
+              std::string(block, '\0') + std::string(block, 'b') + std::string(block, '\0'));
+    file = ReadPart(path, 0, 3 * block);
+    EXPECT_EQ(At<SESparseVolatileHeader>(&file, block)->nextTxnSeqNumber, 4);
+    EXPECT_EQ(At<SESparseJournalHeader>(&file, 2 * block)->txnSeqNumber, 4);
+    At<SESparseConstHeader>(&file, 0)->metadataAlignment = 512;  // what places count in
+    WriteHead(path, file);
+    EXPECT_EQ(Check(path), DISKLIB_INVALIDDISK);
+}
+
 TEST_F(SESparseTest, SkipsTransactionsThatArentWhole) {
     ASSERT_DISK_OK(Create(2048, 0));
     const std::string sound = ReadPart(path);
