@@ -90,6 +90,20 @@ void GarnMarkChunks(uint64_t chunkSize, uint64_t start, uint64_t count, uint64_t
     }
 }
 
+void GarnMarkPieces(uint64_t chunkSize, uint64_t start, uint64_t count, uint64_t from,
+                    uint64_t pieceSize, const uint8_t* bits, uint64_t numBits, BitVector* chunks) {
+    for (uint64_t i = 0; i < numBits; i++) {
+        const uint64_t first = i;
+        while (i < numBits && (bits[i / 8] >> (i % 8) & 1) != 0) {
+            i++;
+        }
+        if (i > first) {
+            GarnMarkChunks(chunkSize, start, count, from + first * pieceSize,
+                           (i - first) * pieceSize, chunks);
+        }
+    }
+}
+
 DiskLibError GarnExtentCommonClose(Extent* base) {
     const std::unique_ptr<GarnExtent> extent(GarnOf(base));
     if (extent->objHandle == 0) {

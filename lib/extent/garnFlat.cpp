@@ -124,12 +124,8 @@ DiskLibError WalkUniqueBlocks(const GarnExtent* extent, uint64_t otherFile, uint
         if (sectors == 0 || numBits == 0) {
             return DiskLib_MakeErrorFromSystem(EIO);  // it would never end
         }
-        for (uint32_t i = 0; i < numBits; i++) {
-            if ((request.bits[i / 8] >> (i % 8) & 1) != 0) {
-                GarnMarkChunks(chunkSize, start, count,
-                               position / DISKLIB_SECTOR_SIZE + i * sectors, sectors, chunks);
-            }
-        }
+        GarnMarkPieces(chunkSize, start, count, position / DISKLIB_SECTOR_SIZE, sectors,
+                       request.bits, numBits, chunks);
         position += numBits * sectors * DISKLIB_SECTOR_SIZE;
     }
     return DISKLIB_SUCCESS;

@@ -87,6 +87,10 @@ private:
 // Marks the chunks of a range that some sectors from `from` on lie in. All numbers are in sectors.
 void GarnMarkChunks(uint64_t chunkSize, uint64_t start, uint64_t count, uint64_t from,
                     uint64_t length, BitVector* chunks);
+// The same for what a map of the kernel tells of pieces from `from` on, each with that many
+// sectors.
+void GarnMarkPieces(uint64_t chunkSize, uint64_t start, uint64_t count, uint64_t from,
+                    uint64_t pieceSize, const uint8_t* bits, uint64_t numBits, BitVector* chunks);
 
 // --- What the types have in common
 

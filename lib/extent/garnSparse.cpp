@@ -303,11 +303,8 @@ DiskLibError GarnSparseExtentGetAllocatedSectorChunks(Extent* base, uint64_t chu
             GARNSPARSE_LOG("ObjLib_Ioctl failed 0x%lx", error);
             return DiskLib_MakeErrorFromObj(error);
         }
-        for (uint64_t i = 0; i < numGrains; i++) {
-            if ((request.data[i / 8] >> (i % 8) & 1) != 0) {
-                GarnMarkChunks(chunkSize, start, count, (grain + i) * grainSize, grainSize, chunks);
-            }
-        }
+        GarnMarkPieces(chunkSize, start, count, grain * grainSize, grainSize, request.data,
+                       numGrains, chunks);
         grain += numGrains;
         DiskLibProgressRecordUpdate(progress, numGrains * grainSize * sectorSize);
         if (progress != nullptr && progress->cancel) {
