@@ -116,7 +116,7 @@ DiskLibError OpenSparse(const ExtentOpenParams* params, const char* text, const 
     GarnExtent* extent = GarnOf(*result);
     SparseLegacyHeader header;
     error = DiskLib_MakeErrorFromObj(ObjLib_Pread(extent->objHandle, &header, sizeof header, 0));
-    if (DiskLibOk(error) && header.magicNumber != SPARSE_LEGACY_MAGIC) {
+    if (DiskLibOk(error) && (header.magicNumber != SPARSE_LEGACY_MAGIC || header.grainSize == 0)) {
         error = DISKLIB_INVALIDDISK;
     }
     if (!DiskLibOk(error)) {

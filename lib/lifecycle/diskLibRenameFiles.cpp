@@ -30,6 +30,9 @@ char* NewDataFileName(DiskLibCreateType type, const char* destination, uint32_t 
     switch (type) {
         case DISKLIB_CREATE_MONOLITHIC_SPARSE:
         case DISKLIB_CREATE_STREAM_OPTIMIZED:
+        case DISKLIB_CREATE_GARN_LEGACY:
+        case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
+        case DISKLIB_CREATE_GARN_LEGACY_RDM:
             return UtilSafeStrdup0(destination);
         case DISKLIB_CREATE_MONOLITHIC_FLAT:
             return DiskLibMonoFlatExtentName(destination);
@@ -59,9 +62,6 @@ DiskLibError CheckType(DiskLibCreateType type) {
         case DISKLIB_CREATE_LEGACY_SAFE_RAW:
         case DISKLIB_CREATE_FULL_DEVICE:
         case DISKLIB_CREATE_PARTITIONED_DEVICE:
-        case DISKLIB_CREATE_GARN_LEGACY:
-        case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
-        case DISKLIB_CREATE_GARN_LEGACY_RDM:
         case DISKLIB_CREATE_GARN_RAW:
             return DISKLIB_SUCCESS;
         default: {

@@ -454,6 +454,13 @@ TEST_F(DiskTest, OldDisksKeepTheirContentIdBehindTheirData) {
     EXPECT_NE(info->CID, 0x1234);  // it was written to
     DiskLib_FreeInfo(info);
     ASSERT_DISK_OK(DiskLib_Close(disk));
+
+    const std::string renamed = folder / "renamed.qld";
+    ASSERT_DISK_OK(DiskLib_Rename(path.c_str(), renamed.c_str(), nullptr));
+    disk = Open(renamed);
+    ASSERT_NE(disk, nullptr);
+    model.ExpectEqual(disk);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
 }
 
 }  // namespace
