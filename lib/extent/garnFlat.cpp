@@ -175,17 +175,9 @@ Conversion ConversionTo(DiskLibAllocateType type) {
     }
 }
 
-DiskLibError ConvertAllocationType(Extent* base, DiskLibAllocateType type,
-                                   DiskLibProgressRecord* progress) {
-    GarnExtent* extent = GarnOf(base);
-    if (!extent->HasIO()) {
-        return DISKLIB_NOIO;
-    }
+DiskLibError ConvertBlocks(const GarnExtent* extent, const Conversion& conversion,
+                           DiskLibProgressRecord* progress) {
     const uint64_t capacity = extent->fileSize / DISKLIB_SECTOR_SIZE;
-    const char* name = extent->fileName.c_str();
-    const Conversion conversion = ConversionTo(type);
-    GARN_LOG("For extent file %s, sector capacity %lu, allocType %u: conversion is starting.", name,
-             capacity, type);
     for (uint64_t position = 0; position < capacity;) {
         KernelConversion request = {.mode = conversion.mode,
                                     .sectorSize = DISKLIB_SECTOR_SIZE,
@@ -206,9 +198,26 @@ DiskLibError ConvertAllocationType(Extent* base, DiskLibAllocateType type,
         position += done;
         DiskLibProgressRecordUpdate(progress, done * DISKLIB_SECTOR_SIZE);
         if (progress != nullptr && progress->cancel) {
-            GARN_LOG("Cancel requested for extent file \"%s\" via the progress callback.", name);
+            GARN_LOG("Cancel requested for extent file \"%s\" via the progress callback.",
+                     extent->fileName.c_str());
             return DISKLIB_CANCELLED;
         }
+    }
+    return DISKLIB_SUCCESS;
+}
+
+DiskLibError ConvertAllocationType(Extent* base, DiskLibAllocateType type,
+                                   DiskLibProgressRecord* progress) {
+    GarnExtent* extent = GarnOf(base);
+    if (!extent->HasIO()) {
+        return DISKLIB_NOIO;
+    }
+    const char* name = extent->fileName.c_str();
+    const Conversion conversion = ConversionTo(type);
+    GARN_LOG("For extent file %s, allocType %u: conversion is starting.", name, type);
+    const DiskLibError converted = ConvertBlocks(extent, conversion, progress);
+    if (!DiskLibOk(converted)) {
+        return converted;
     }
     extent->allocType = conversion.allocType;
     ObjLib_Wait(extent->handle, 0, 0);
@@ -218,8 +227,7 @@ DiskLibError ConvertAllocationType(Extent* base, DiskLibAllocateType type,
                  ObjLib_Err2String(error), error);
         return DiskLib_MakeErrorFromObj(error);
     }
-    GARN_LOG("For extent file %s, sector capacity %lu, allocType %u: conversion is complete.", name,
-             capacity, type);
+    GARN_LOG("For extent file %s, allocType %u: conversion is complete.", name, type);
     return DISKLIB_SUCCESS;
 }
 

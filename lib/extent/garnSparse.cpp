@@ -180,6 +180,50 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
     return DISKLIB_SUCCESS;
 }
 
+// --- Combining
+
+// Folds links into the lowest of some, one after the other. Links count from the disk itself.
+struct KernelCombine {
+    ObjHandle node;
+    uint32_t lowest;
+    uint64_t share;  // of the progress that each link has, in sectors
+    DiskLibProgressRecord* progress;
+    bool (*goesOn)(void* data);
+    void* data;
+
+    DiskLibError Fold(uint32_t link) const;
+};
+
+DiskLibError KernelCombine::Fold(uint32_t link) const {
+    constexpr uint64_t finished = UINT64_MAX;
+    GARNSPARSE_LOG("Combine link %u into %u, handle %u.", link, lowest, node);
+    uint64_t reported = 0;
+    for (uint64_t position = 0; position != finished;) {
+        if (!goesOn(data)) {
+            GARNSPARSE_LOG("Canceling garn combine.");
+            return DISKLIB_CANCELLED;
+        }
+        KernelDeltaDiskRequest request = {KERNEL_DELTA_COMBINE, {}};
+        request.combine = {link, lowest, position, 0};
+        const ObjLibError error = GarnIoctl(node, IOCTLCMD_GARN_DELTADISKS, &request);
+        if (error != OBJLIB_SUCCESS) {
+            GARNSPARSE_LOG("failed: for %u level and start %lu %s.", link, position,
+                           ObjLib_Err2String(error));
+            return DiskLib_MakeErrorFromObj(error);
+        }
+        const auto& answer = request.combine;
+        if (answer.position == position && answer.moved == 0) {
+            return DiskLib_MakeErrorFromSystem(EIO);  // it would never end
+        }
+        position = answer.position;
+        const uint64_t done =
+            position == finished ? share : std::min(reported + answer.moved / sectorSize, share);
+        DiskLibProgressRecordUpdate(progress, (done - reported) * sectorSize);
+        reported = done;
+    }
+    return DISKLIB_SUCCESS;
+}
+
 }  // namespace
 
 bool GarnSparseIsLegacyDisk(ObjHandle handle) {
@@ -317,45 +361,18 @@ DiskLibError GarnSparseExtentGetAllocatedSectorChunks(Extent* base, uint64_t chu
 DiskLibError GarnSparseExtentCombine(DiskChain* chain, uint32_t firstLink, uint32_t numLinks,
                                      DiskLibProgressRecord* progress, bool (*goesOn)(void* data),
                                      void* data) {
-    constexpr uint64_t finished = UINT64_MAX;
     const DiskLink* link = DiskChainGetLink(chain, firstLink);
-    const ObjHandle node = GarnOf(link->extents)->handle;
-    const uint32_t topLink = firstLink + numLinks - 1;
+    const uint32_t lowest = firstLink + numLinks - 1;
     const bool atOnce = DiskLib_CanBulkCombine(link->descriptor->createType);
     const uint32_t numPasses = atOnce ? 1 : numLinks - 1;
-    const uint64_t share = chain->capacity / numPasses;  // of the progress, in sectors
-    for (uint32_t pass = 0; pass < numPasses; pass++) {
+    const KernelCombine combine = {
+        GarnOf(link->extents)->handle, lowest, chain->capacity / numPasses, progress, goesOn, data};
+    DiskLibError error = DISKLIB_SUCCESS;
+    for (uint32_t pass = 0; pass < numPasses && DiskLibOk(error); pass++) {
         // From the oldest on, so that the disk reads the same at any moment.
-        const uint32_t level = atOnce ? firstLink : topLink - 1 - pass;
-        GARNSPARSE_LOG("Combine subchain with %u links starting %u from bottom, handle %u.",
-                       numLinks, level, node);
-        uint64_t reported = 0;
-        for (uint64_t position = 0; position != finished;) {
-            if (!goesOn(data)) {
-                GARNSPARSE_LOG("Canceling garn combine.");
-                return DISKLIB_CANCELLED;
-            }
-            KernelDeltaDiskRequest request = {KERNEL_DELTA_COMBINE, {}};
-            request.combine = {level, topLink, position, 0};
-            const ObjLibError error = GarnIoctl(node, IOCTLCMD_GARN_DELTADISKS, &request);
-            if (error != OBJLIB_SUCCESS) {
-                GARNSPARSE_LOG("failed: for %u level and start %lu %s.", level, position,
-                               ObjLib_Err2String(error));
-                return DiskLib_MakeErrorFromObj(error);
-            }
-            const auto& answer = request.combine;
-            if (answer.position == position && answer.moved == 0) {
-                return DiskLib_MakeErrorFromSystem(EIO);  // it would never end
-            }
-            position = answer.position;
-            const uint64_t done = position == finished
-                                      ? share
-                                      : std::min(reported + answer.moved / sectorSize, share);
-            DiskLibProgressRecordUpdate(progress, (done - reported) * sectorSize);
-            reported = done;
-        }
+        error = combine.Fold(atOnce ? firstLink : lowest - 1 - pass);
     }
-    return DISKLIB_SUCCESS;
+    return error;
 }
 
 const ExtentInterface garnSparseExtentInterface = {
