@@ -1,5 +1,4 @@
 // Replacing a disk by a copy of itself in another format.
-#include <cerrno>
 #include <cstring>
 #include <deque>
 #include <string>
@@ -14,7 +13,6 @@
 #include "disk/diskLibInfoInt.h"
 #include "disk/diskLibNamesInt.h"
 #include "io/file.h"
-#include "lifecycle/diskLibLayoutInt.h"
 #include "lifecycle/diskLibRenameInt.h"
 #include "object/keySafeUserRing.h"
 
@@ -308,102 +306,6 @@ DiskLibError IsUnchanged(const DiskLibConvertContext* context) {
     return DiskLibOk(error) && contentID != context->contentID ? DISKLIB_CID_MISMATCH : error;
 }
 
-// --- Old formats
-
-DiskLibError MigrateSparse(const char* path, bool monolithic, DiskLibProgressFunc progress,
-                           void* progressData) {
-    DiskLibCreateParam param = {};
-    param.createType = monolithic ? DISKLIB_CREATE_MONOLITHIC_SPARSE : DISKLIB_CREATE_TWOGB_SPARSE;
-    param.hintFile = path;
-    param.grainSize = defaultGrain;
-    DiskLibConvertContext* context = nullptr;
-    const DiskLibError error =
-        DiskLib_ConvertStart(path, nullptr, &param, progress, progressData, &context);
-    return DiskLibOk(error) ? DiskLib_ConvertCommit(context) : error;
-}
-
-// A new descriptor over the data files that an old disk names.
-DiskLibError DescribeFiles(DiskLibHandle old, const char* path, const char* name) {
-    ChainInfo* record = nullptr;
-    DiskLibError error = DiskChainGetInfo(old->chain, &record);
-    const OwnedChainInfo info(record);
-    ObjExtParams* objParams = nullptr;
-    if (DiskLibOk(error)) {
-        error = DiskLib_CreateObjExtParams(path, DISKLIB_CREATE_MONOLITHIC_FLAT, 0, nullptr,
-                                           nullptr, &objParams);
-    }
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    std::vector<DiskLibExtentCreateParam> extents;
-    for (const ExtentInfo* extent : info->links.front()->extents) {
-        DiskLibExtentCreateParam one = {};
-        one.backingFile = extent->fileName;
-        one.perm = extent->access;
-        one.hintFile = path;
-        one.length = extent->capacity;
-        one.extentType = EXTENT_FLAT;
-        one.objParams = objParams;
-        one.flat.allocateType = DISKLIB_ALLOCATE_ON_DEMAND;
-        extents.push_back(one);
-        if (extent->deviceInfo != nullptr || extent->deviceID != nullptr) {
-            error = Failed(DISKLIB_INVAL, path, "Partition based extent migration not Implemented");
-        }
-    }
-    DiskLibCreateParam param = {};
-    param.createType = DISKLIB_CREATE_CUSTOM;
-    param.descriptorCreateType =
-        extents.size() == 1 ? DISKLIB_CREATE_MONOLITHIC_FLAT : DISKLIB_CREATE_TWOGB_FLAT;
-    param.fileName = const_cast<char*>(name);
-    param.hintFile = path;
-    param.objParams = objParams;
-    param.extents = extents.data();
-    param.numExtents = static_cast<int32_t>(extents.size());
-    if (DiskLibOk(error)) {
-        error = DiskLibCreateCustom(&param, nullptr, nullptr);
-    }
-    DiskLib_FreeObjExtParams(&objParams);
-    DiskLibHandle disk = nullptr;
-    DiskLibInfo* diskRecord = nullptr;
-    if (DiskLibOk(error)) {
-        error = DiskLib_OpenWithInfo(name, OPEN_NOIO, nullptr, &disk, &diskRecord);
-    }
-    const OwnedDiskLibInfo diskInfo(diskRecord);
-    if (!DiskLibOk(error)) {
-        return error;
-    }
-    diskInfo->parentCID = DISKLIB_NO_PARENT;
-    diskInfo->CID = DiskLibGenerateContentID(diskInfo->CID, DISKLIB_NO_PARENT);
-    error = DiskLib_SetInfo(disk, diskInfo.get());
-    if (DiskLibOk(error)) {
-        error = DiskLib_DBCopy(old, disk, ownIdentity);
-    }
-    const DiskLibError closeError = DiskLib_Close(disk);
-    return DiskLibOk(error) ? closeError : error;
-}
-
-DiskLibError MigratePlain(const char* path) {
-    const std::string name = std::string(path) + "-migratetmp";
-    DiskLibHandle old = nullptr;
-    DiskLibError error = DiskLib_Open(path, OPEN_LOCK, nullptr, &old);
-    if (!DiskLibOk(error)) {
-        return Failed(error, path, "Couldn't open file");
-    }
-    // Only the descriptor is new: the files that it names are the disk's own.
-    File_UnlinkIfExists(name.c_str());
-    error = DescribeFiles(old, path, name.c_str());
-    const DiskLibError closeError = DiskLib_Close(old);
-    error = DiskLibOk(error) ? closeError : error;
-    if (DiskLibOk(error) && File_Rename(name.c_str(), path) != 0) {
-        error = DiskLib_MakeErrorFromSystem(errno);
-    }
-    if (!DiskLibOk(error)) {
-        File_UnlinkIfExists(name.c_str());
-        return Failed(error, path, "Couldn't MigrateLegacyPlain");
-    }
-    return DISKLIB_SUCCESS;
-}
-
 }  // namespace
 
 DiskLibError DiskLib_ConvertStart(const char* path, KeySafeUserRing* ring,
@@ -515,47 +417,4 @@ DiskLibError DiskLib_ReencryptCommit(DiskLibConvertContext* context) {
 
 void DiskLib_ReencryptCancel(DiskLibConvertContext* context) {
     DiskLib_ConvertCancel(context);
-}
-
-DiskLibError DiskLib_MigrateLegacy(const char* path, bool monolithic, KeySafeUserRing* ring,
-                                   DiskLibProgressFunc progress, void* progressData) {
-    if (!DiskLibIsInitialized()) {
-        return DISKLIB_NOINIT;
-    }
-    if (path == nullptr) {
-        return DISKLIB_INVAL;
-    }
-    DiskLibHandle handle = nullptr;
-    DiskLibInfo* record = nullptr;
-    DiskLibError error =
-        DiskLib_OpenWithInfo(path, OPEN_NOIO | OPEN_RDONLY, ring, &handle, &record);
-    const OwnedDiskLibInfo info(record);
-    if (!DiskLibOk(error)) {
-        return Failed(error, path, "Couldn't open disk and get info");
-    }
-    DiskLib_Close(handle);
-    switch (info->topCreateType) {
-        case DISKLIB_CREATE_LEGACY_SPARSE:
-            error = MigrateSparse(path, monolithic, progress, progressData);
-            break;
-        case DISKLIB_CREATE_LEGACY_PLAIN:
-            error = MigratePlain(path);
-            break;
-        case DISKLIB_CREATE_LEGACY_SAFE_RAW:
-            error = Failed(DISKLIB_INVAL, path, "Not Implemented yet...");
-            break;
-        case DISKLIB_CREATE_GARN_LEGACY:
-        case DISKLIB_CREATE_GARN_LEGACY_SPARSE:
-        case DISKLIB_CREATE_GARN_LEGACY_RDM:
-        case DISKLIB_CREATE_VPC_FLAT:
-        case DISKLIB_CREATE_VPC_SPARSE:
-        case DISKLIB_CREATE_PARALLELS:
-        case DISKLIB_CREATE_PLUGIN:
-        case DISKLIB_CREATE_VHDX:
-            error = DISKLIB_NOTSUPPORTED;
-            break;
-        default:  // a current format
-            break;
-    }
-    return error;
 }

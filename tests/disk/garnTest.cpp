@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/bitVector.h"
+#include "extent/sparseUtil.h"
 #include "io/file.h"
 #include "io/genericAIOMgr.h"
 #include "platform/hostRuntime.h"
@@ -461,6 +462,59 @@ TEST_F(DiskTest, OldDisksKeepTheirContentIdBehindTheirData) {
     ASSERT_NE(disk, nullptr);
     model.ExpectEqual(disk);
     ASSERT_DISK_OK(DiskLib_Close(disk));
+}
+
+// An old disk, and a snapshot of it, get descriptors. What fails leaves them as they were.
+TEST_F(GarnTest, OldDisksBecomeCurrentOnes) {
+    const std::string base = volume + "/old.qld";
+    const std::string child = volume + "/redo.qld";
+    WriteFile(base, LegacyDisk(capacity, 0x1234));
+    DiskModel model(capacity, 6);
+    DiskLibHandle disk = Open(base);
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 10);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(base, OPEN_NOIO);
+    SparseLegacyHeader header = {.magicNumber = SPARSE_LEGACY_MAGIC,
+                                 .version = 1,
+                                 .flags = SPARSE_LEGACY_CHECKCAPABLE,
+                                 .numSectors = capacity,
+                                 .grainSize = 1,
+                                 .rootOffset = 4,
+                                 .numRootEntries = 128,
+                                 .freeSector = 8};
+    strcpy(header.child.parentFileName, "old.qld");
+    ASSERT_DISK_OK(DiskLib_GetContentID(disk, &header.child.parentGeneration));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    std::string file = LegacyDisk(8, 0x77);
+    memcpy(file.data(), &header, sizeof header);
+    WriteFile(child, file);
+    disk = Open(child, OPEN_LOCK | OPEN_PARENT);
+    ASSERT_NE(disk, nullptr);
+    model.WriteRandomly(disk, 10);
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    volumes->Settle();  // which wrote over the file's end
+    WriteFile(child, ReadFile(child) + LegacyDisk(0, 0x77));
+
+    const std::string inTheWay[] = {volume + "/old-flat.qld", volume + "/redo-delta.qld"};
+    for (const bool free : {false, true}) {
+        for (const std::string& name : inTheWay) {
+            free ? std::filesystem::remove(name) : (WriteFile(name, ""), true);
+        }
+        for (const std::string& path : {base, child}) {
+            EXPECT_EQ(DiskLib_MigrateLegacy(path.c_str(), true, nullptr, nullptr, nullptr),
+                      free ? DISKLIB_SUCCESS : DISKLIB_FILEEXISTS);
+        }
+        disk = Open(child, OPEN_LOCK | OPEN_PARENT);
+        ASSERT_NE(disk, nullptr);
+        model.ExpectEqual(disk);
+        DiskLibInfo* info = nullptr;
+        ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
+        EXPECT_EQ(info->topCreateType,
+                  free ? DISKLIB_CREATE_GARN_SPARSE : DISKLIB_CREATE_GARN_LEGACY_SPARSE);
+        DiskLib_FreeInfo(info);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+    }
 }
 
 }  // namespace
