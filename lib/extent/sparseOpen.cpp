@@ -13,6 +13,7 @@
 #include "disk/diskLibSizeInt.h"
 #include "extent/extentInterfacesInt.h"
 #include "extent/legacyChecker.h"
+#include "extent/seSparseFormatInt.h"
 #include "extent/sparseChecker.h"
 #include "extent/sparseCompressionInt.h"
 #include "extent/sparseInt.h"
@@ -74,6 +75,10 @@ DiskLibError LoadHeader(SparseExtent* extent) {
         SparseUtil_RWBlock(extent->handle, sizeof(SparseHeader), false, extent->header.get(), 0);
     if (!DiskLibOk(error) || extent->header->magicNumber == SPARSE_MAGIC) {
         return error;
+    }
+    if (extent->header->magicNumber == static_cast<uint32_t>(SESPARSE_CONST_MAGIC)) {
+        Log("DISKLIB-SPARSE: Only the hypervisor's kernel reads space-efficient files.\n");
+        return DISKLIB_NOTSUPPORTED;
     }
     extent->header = nullptr;
     if (!SparseExtentIsLegacyExtent(extent->handle, nullptr, nullptr)) {

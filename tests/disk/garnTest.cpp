@@ -99,15 +99,17 @@ TEST_F(GarnTest, TheKernelReadsAndCombinesChains) {
         EXPECT_EQ(info->numLinks, 4);
         DiskLib_FreeInfo(info);
         ASSERT_DISK_OK(DiskLib_Close(disk));
-        if (type == DISKLIB_CREATE_GARN_SPARSE) {  // which other hosts can read, too
-            volumes->Settle();
-            Kernel_SetHost(KernelHost::Linux);
-            disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT | OPEN_RDONLY);
-            ASSERT_NE(disk, nullptr);
+        volumes->Settle();
+        Kernel_SetHost(KernelHost::Linux);
+        disk = nullptr;
+        EXPECT_EQ(DiskLib_Open(paths.back().c_str(), OPEN_LOCK | OPEN_PARENT | OPEN_RDONLY, nullptr,
+                               &disk),
+                  type == DISKLIB_CREATE_GARN_SPARSE ? DISKLIB_SUCCESS : DISKLIB_NOTSUPPORTED);
+        if (disk != nullptr) {
             model.ExpectEqual(disk);
             EXPECT_DISK_OK(DiskLib_Close(disk));
-            Kernel_SetHost(KernelHost::Hypervisor);
         }
+        Kernel_SetHost(KernelHost::Hypervisor);
         while (paths.size() > 1) {
             disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT | OPEN_LOCKFORNS);
             ASSERT_NE(disk, nullptr);
