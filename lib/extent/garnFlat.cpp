@@ -46,15 +46,14 @@ DiskLibError CreateSpaceRequired(const DiskLibExtentCreateParam* param, DiskLibS
 // --- What is there
 
 // Lets the volume say which pieces have storage.
-DiskLibError WalkLayout(const GarnExtent* extent, uint64_t chunkSize, uint64_t start,
-                        uint64_t count, DiskLibProgressRecord* progress, BitVector* chunks) {
+DiskLibError WalkLayout(ObjHandle file, uint64_t chunkSize, uint64_t start, uint64_t count,
+                        DiskLibProgressRecord* progress, BitVector* chunks) {
     const uint64_t end = start + count;
     for (uint64_t position = start; position < end;) {
         KernelPhysicalLayout request = {};
         request.offset = position * DISKLIB_SECTOR_SIZE;
         request.mode = 1;
-        const ObjLibError error =
-            GarnIoctl(extent->handle, IOCTLCMD_GARN_GET_PHYS_LAYOUT_EXT, &request);
+        const ObjLibError error = GarnIoctl(file, IOCTLCMD_GARN_GET_PHYS_LAYOUT_EXT, &request);
         const uint64_t length = error == OBJLIB_SUCCESS ? request.length / DISKLIB_SECTOR_SIZE : 0;
         if (error != OBJLIB_SUCCESS && !GarnIsUnknownRequest(error)) {
             GARN_LOG("Error: %s (%lu)", ObjLib_Err2String(error), error);
@@ -77,6 +76,36 @@ DiskLibError WalkLayout(const GarnExtent* extent, uint64_t chunkSize, uint64_t s
     return DISKLIB_SUCCESS;
 }
 
+// What tells of an extent's own file. A node of the kernel only knows the whole chain, and has
+// taken the file's handle.
+class FileHandle {
+public:
+    explicit FileHandle(const GarnExtent* extent) : mHandle(extent->handle) {
+        if (extent->isInNode) {
+            const ObjOpenParams open = {.objectID = extent->fileName.c_str(),
+                                        .openFlags = FILEIO_OPEN_ACCESS_READ,
+                                        .basePath = extent->directory.c_str(),
+                                        .objClass = OBJ_CLASS_VDISK};
+            mIsOwn = ObjLib_Open(&open, &mHandle) == OBJLIB_SUCCESS;
+        }
+    }
+    ~FileHandle() {
+        if (mIsOwn) {
+            ObjLib_Close(&mHandle);
+        }
+    }
+    FileHandle(const FileHandle&) = delete;
+    FileHandle& operator=(const FileHandle&) = delete;
+
+    ObjHandle get() const {
+        return mHandle;
+    }
+
+private:
+    ObjHandle mHandle;
+    bool mIsOwn = false;
+};
+
 DiskLibError GetAllocatedSectorChunks(Extent* base, uint64_t chunkSize, uint64_t start,
                                       uint64_t count, uint32_t option, void* argument,
                                       BitVector* chunks) {
@@ -87,8 +116,9 @@ DiskLibError GetAllocatedSectorChunks(Extent* base, uint64_t chunkSize, uint64_t
     }
     auto* record = static_cast<DiskLibProgressRecord*>(argument);
     GarnProgress progress(record);
+    const FileHandle file(extent);
     const ObjLibError error = ObjLib_GetAllocatedBitmap(
-        extent->handle, start * DISKLIB_SECTOR_SIZE, count * DISKLIB_SECTOR_SIZE,
+        file.get(), start * DISKLIB_SECTOR_SIZE, count * DISKLIB_SECTOR_SIZE,
         chunkSize * DISKLIB_SECTOR_SIZE, chunks, progress.BlockAsArgument());
     if (error == OBJLIB_SUCCESS) {
         return DISKLIB_SUCCESS;
@@ -102,7 +132,7 @@ DiskLibError GetAllocatedSectorChunks(Extent* base, uint64_t chunkSize, uint64_t
         GarnMarkChunks(chunkSize, start, count, start, count, chunks);
         return DISKLIB_SUCCESS;
     }
-    return WalkLayout(extent, chunkSize, start, count, record, chunks);
+    return WalkLayout(file.get(), chunkSize, start, count, record, chunks);
 }
 
 // Lets the volume compare two files that may share blocks.

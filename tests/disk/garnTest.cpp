@@ -156,8 +156,9 @@ TEST_F(GarnTest, AllocationIsKnownOfEachLink) {
         for (const uint64_t start : {uint64_t{0}, 3 * chunk, 48 * chunk}) {
             uint64_t numChunks = (capacity - start + chunk - 1) / chunk;
             BitVector* chunks = nullptr;
-            ASSERT_DISK_OK(DiskLib_GetAllocatedChunks(disk, 0, 1, chunk, start, 0, nullptr, nullptr,
-                                                      &numChunks, &chunks));
+            const uint32_t numLinks = type == DISKLIB_CREATE_GARN ? 1 : 2;
+            ASSERT_DISK_OK(DiskLib_GetAllocatedChunks(disk, 0, numLinks, chunk, start, 0, nullptr,
+                                                      nullptr, &numChunks, &chunks));
             for (const uint64_t sector : written) {
                 if (sector >= start) {
                     EXPECT_TRUE(BitVector_GetBit(chunks, (sector - start) / chunk)) << sector;
