@@ -128,6 +128,53 @@ TEST_F(GarnTest, TheKernelReadsAndCombinesChains) {
     }
 }
 
+// Links are combined anywhere in a chain, in any order.
+TEST_F(GarnTest, MiddlesOfChainsAreCombined) {
+    std::mt19937 random(7);
+    for (const DiskLibCreateType type : {DISKLIB_CREATE_GARN_SPARSE, DISKLIB_CREATE_SE_SPARSE}) {
+        SCOPED_TRACE(type);
+        const std::string prefix = std::to_string(type) + "-";
+        std::vector<std::string> paths = {Make(prefix + "0", type)};
+        DiskModel model(capacity, type);
+        while (paths.size() < 7) {
+            DiskLibHandle disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT);
+            ASSERT_NE(disk, nullptr);
+            model.WriteRandomly(disk, 5);
+            paths.push_back(volume + "/" + prefix + std::to_string(paths.size()) + ".qld");
+            DiskLibCreateParam param = {};
+            ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, paths.back().c_str(), &param));
+            ASSERT_DISK_OK(DiskLib_CreateChild(disk, &param, nullptr, nullptr));
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+        }
+        while (paths.size() > 1) {
+            const size_t lowest = random() % (paths.size() - 1);
+            const size_t highest = std::min(lowest + 1 + random() % 2, paths.size() - 1);
+            // Parents that were opened with the disk could only be read.
+            DiskLibHandle disk = Open(paths.back());
+            for (size_t i = paths.size() - 1; i-- > 0;) {
+                ASSERT_DISK_OK(DiskLib_Attach(Open(paths[i]), disk));
+            }
+            ASSERT_DISK_OK(DiskLib_SyncCombine(disk, paths.size() - 1 - highest,
+                                               highest - lowest + 1, nullptr, nullptr));
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            for (size_t i = lowest + 1; i <= highest; i++) {
+                ASSERT_DISK_OK(DiskLib_Unlink(paths[i].c_str(), nullptr));
+            }
+            if (highest + 1 < paths.size()) {
+                ASSERT_DISK_OK(DiskLib_Reparent(paths[highest + 1].c_str(), paths[lowest].c_str(),
+                                                nullptr, false));
+            }
+            paths.erase(paths.begin() + lowest + 1, paths.begin() + highest + 1);
+            disk = Open(paths.back(), OPEN_LOCK | OPEN_PARENT);
+            ASSERT_NE(disk, nullptr);
+            model.ExpectEqual(disk);
+            ASSERT_DISK_OK(DiskLib_Close(disk));
+            EXPECT_EQ(volumes->NumNodes(), 0);
+        }
+    }
+}
+
 // No chunk with data may be missing, wherever a query begins.
 TEST_F(GarnTest, AllocationIsKnownOfEachLink) {
     const std::string base = Make("base", DISKLIB_CREATE_GARN);
