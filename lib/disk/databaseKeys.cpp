@@ -48,7 +48,7 @@ constexpr DatabaseKey keys[] = {
     {"consolidateDestFileName", DBKEY_PER_LINK | DBKEY_NOT_COMBINED},
     {"consolidateDestCID", DBKEY_PER_LINK | DBKEY_NOT_COMBINED},
     {"alternateParentCID", DBKEY_NOT_COMBINED},
-    {"consolidateAbandonedFile", own | DBKEY_NOT_COMBINED},
+    {"consolidateAbandonedFile", own | DBKEY_NOT_COMBINED, DBKEY_NEVER_COPIED},
 
     // Snapshots of the storage
     {"nativeParentHint", DBKEY_SET_PARTIAL, 0x8},
@@ -57,7 +57,7 @@ constexpr DatabaseKey keys[] = {
     {"nativeUnmanagedLinkedClone", 0, DBKEY_NEVER_COPIED},
     {"isNativeLinkedClone", DBKEY_PER_LINK, 0x40},
     {"objectParentUri", own, 0x20},
-    {"abandonedNativeParentUri", DBKEY_SET_PARTIAL},
+    {"abandonedNativeParentUri", DBKEY_SET_PARTIAL, DBKEY_NEVER_COPIED},
     {"Rero_*", own | DBKEY_NOT_COMBINED, DBKEY_NEVER_COPIED},
 
     // Companions

@@ -20,9 +20,11 @@
 namespace {
 
 // Of the source alone, or of how its object came to be.
-constexpr const char* ownKeys[] = {
-    "nativeDeltaBytes",    "deletable",           "objectParentUri",     "isNativeLinkedClone",
-    "nativeSnapPrepareID", "nativeCopyPrepareID", "forceCreatedLockFile"};
+constexpr const char* ownKeys[] = {"nativeDeltaBytes",        "deletable",
+                                   "objectParentUri",         "isNativeLinkedClone",
+                                   "nativeSnapPrepareID",     "nativeCopyPrepareID",
+                                   "forceCreatedLockFile",    "consolidateAbandonedFile",
+                                   "abandonedNativeParentUri"};
 
 DDB* CopyDatabase(const DDB* ddb) {
     DDB* copy = DDBCreate();

@@ -43,8 +43,7 @@ constexpr uint32_t unlinkKeepBacking = 0x800;
 
 // Objects beside the extents that go with a disk, as its database names them.
 struct ObjectsBeside {
-    Owned<char> parent;           // has taken over this disk's object, if they name the same one
-    Owned<char> abandonedParent;  // goes in its place
+    Owned<char> abandonedParent;  // goes instead of the extent, which is the parent's by now
     Owned<char> abandonedFile;    // a disk that a consolidation left
     Owned<char> base;             // from which the storage made this disk's object
     Owned<char> preparedCopy;
@@ -59,6 +58,24 @@ DiskLibError ReadKey(DiskLibHandle handle, const char* path, const char* key, Ow
             key, path, DiskLib_Err2String(error));
     }
     return error;
+}
+
+// What a consolidation has left to the disk for its own object. None as long as the parent still
+// has it.
+DiskLibError ReadAbandonedParent(DiskLibHandle handle, const DiskLinkInfo* link,
+                                 KeySafeUserRing* cryptoParams, Owned<char>* abandoned) {
+    DiskLibError error = ReadKey(handle, link->fileName, "abandonedNativeParentUri", abandoned);
+    if (!DiskLibOk(error) || *abandoned == nullptr) {
+        return error;
+    }
+    char* text = nullptr;
+    error = DiskLibGetParentObjectUri(link->fileName, link->nativeParentHint, cryptoParams, &text);
+    const Owned<char> parent(text);
+    if (link->nativeParentHint == nullptr ||
+        (parent != nullptr && strcmp(parent.get(), abandoned->get()) == 0)) {
+        abandoned->reset();
+    }
+    return error == DISKLIB_FILENOTFOUND ? DISKLIB_SUCCESS : error;  // the parent went first
 }
 
 DiskLibError ReadObjectsBeside(DiskLibHandle handle, const DiskLinkInfo* link,
@@ -80,13 +97,7 @@ DiskLibError ReadObjectsBeside(DiskLibHandle handle, const DiskLinkInfo* link,
     }
     DiskLibError error = DISKLIB_SUCCESS;
     if (constantID) {
-        error = ReadKey(handle, path, "abandonedNativeParentUri", &objects->abandonedParent);
-        if (DiskLibOk(error) && objects->abandonedParent != nullptr &&
-            link->nativeParentHint != nullptr) {
-            char* text = nullptr;
-            error = DiskLibGetParentObjectUri(path, link->nativeParentHint, cryptoParams, &text);
-            objects->parent.reset(text);
-        }
+        error = ReadAbandonedParent(handle, link, cryptoParams, &objects->abandonedParent);
         if (DiskLibOk(error)) {
             error = ReadKey(handle, path, "consolidateAbandonedFile", &objects->abandonedFile);
         }
@@ -151,7 +162,8 @@ void UnlinkAbandoned(const char* path, KeySafeUserRing* cryptoParams) {
 
 DiskLibError UnlinkObject(const Deletion& deletion, const char* name) {
     const ObjectsBeside& objects = deletion.objects;
-    if (objects.parent != nullptr && strcmp(name, objects.parent.get()) == 0) {
+    if (objects.abandonedParent != nullptr &&
+        strcmp(name, deletion.Link()->extents.front()->fileName) == 0) {
         name = objects.abandonedParent.get();
     }
     char* text = nullptr;

@@ -204,9 +204,15 @@ TEST_F(StorageObjectsTest, AParentTakesOverTheObjectOfItsChild) {
     EXPECT_DISK_OK(DiskLib_GetContentID(disk, &contentID));
     EXPECT_EQ(contentID, 0xB);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+    EXPECT_EQ(ReadFrom(parent, 0), 'b');
+    // It is nobody else's, even if a snapshot of the parent should get it.
+    disk = Open(parent, OPEN_NOIO);
+    const std::string other = store.Add("");
+    EXPECT_DISK_OK(DiskLib_SetObjectId(disk, other.c_str(), false));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
     EXPECT_DISK_OK(DiskLib_Unlink(child.c_str(), nullptr));
     EXPECT_FALSE(std::filesystem::exists(store.FileOf(abandoned)));
-    EXPECT_EQ(ReadFrom(parent, 0), 'b');
+    EXPECT_TRUE(std::filesystem::exists(store.FileOf(object)));
 
     CreateBase("plain", DISKLIB_CREATE_MONOLITHIC_FLAT);
     EXPECT_EQ(DiskLib_ConsolidatePloxDisks(parent.c_str(), Path("plain").c_str(), nullptr),
