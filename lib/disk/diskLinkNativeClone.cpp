@@ -446,6 +446,12 @@ DiskLibError DiskChainRevert(DiskChain* chain, DiskChain* target, DiskLibProgres
     }
     DiskLink* link = chain->links;
     DiskLinkWait(link);
+    if ((flags & keepDescriptor) == 0) {  // nobody may take the contents for the former ones
+        error = DiskLinkPrepareWrite(link, true);
+        if (!DiskLibOk(error)) {
+            return error;
+        }
+    }
     const std::unique_ptr<DiskLibProgressRecord> record(
         DiskLibProgressRecordCreate(link->capacity, progress, progressData));
     error = link->extents->interface->Revert(link->extents, target->links->extents, record.get());

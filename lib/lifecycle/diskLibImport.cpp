@@ -6,17 +6,10 @@
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibInt.h"
 #include "disk/diskLibNative.h"
+#include "extent/garnInt.h"
 #include "io/file.h"
-#include "object/objLib.h"
 
 namespace {
-
-struct ObjExtParamsDeleter {
-    void operator()(ObjExtParams* params) const {
-        DiskLib_FreeObjExtParams(&params);
-    }
-};
-using OwnedObjExtParams = std::unique_ptr<ObjExtParams, ObjExtParamsDeleter>;
 
 DiskLibError Failed(DiskLibError error, const char* what) {
     Log("DISKLIB-LIB_CREATE   : Failed to %s: %s\n", what, DiskLib_Err2String(error));

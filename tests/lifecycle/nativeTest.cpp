@@ -656,6 +656,35 @@ TEST_F(NativeTest, DisksGoBackToSnapshots) {
     ExpectAllHold();
 }
 
+// By its content ID others know what a disk held before.
+TEST_F(NativeTest, AKilledRevertHidesBehindNoFormerID) {
+    Make("disk");
+    SnapClosed("disk", "child");
+    Write("child");
+    std::vector<uint8_t> data(capacity * DISKLIB_SECTOR_SIZE);
+    const auto read = [&] {
+        DiskLibHandle child = Open(Path("child"));
+        uint32_t id = 0;
+        EXPECT_DISK_OK(DiskLib_GetContentID(child, &id));
+        EXPECT_DISK_OK(DiskLib_Read(child, 0, capacity, data.data(), nullptr, nullptr));
+        EXPECT_DISK_OK(DiskLib_Close(child));
+        return id;
+    };
+    const uint32_t former = read();
+    KillInTurn(
+        [&] {
+            Begin();
+            DiskLibHandle child = Open(Path("child"));
+            DiskLibHandle source = Open(Path("disk"));
+            DiskLib_RevertChild(child, source, nullptr, nullptr, 0);
+        },
+        [&] {
+            if (read() == former) {
+                EXPECT_TRUE(data == models.at("child").data);
+            }
+        });
+}
+
 // --- Objects that are there already
 
 TEST_F(NativeTest, AnObjectBecomesADisk) {
