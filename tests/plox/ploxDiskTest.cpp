@@ -1,15 +1,10 @@
 // Disks whose data lies on virtual volumes.
-#include <atomic>
 #include <future>
-#include <thread>
 
+#include "disk/diskLibFilters.h"
 #include "disk/diskLibNative.h"
-#include "object/objLibVec.h"
 #include "plox/ploxObjFixture.h"
 #include "support/diskFixture.h"
-#include "thread/poll.h"
-#include "thread/vThread.h"
-#include "thread/worker.h"
 
 namespace {
 
@@ -27,30 +22,44 @@ protected:
         }
         PloxObjTest::TearDown();
     }
+    // A new disk in the namespace; its path.
+    std::string MakeDisk() const {
+        std::string path = nameSpace + "/disk.vd";
+        DiskLibCreateParam param = {};
+        param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
+        param.createType = DISKLIB_CREATE_GARN;
+        param.fileName = path.data();
+        param.capacity = capacity;
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        return path;
+    }
+    static DiskLibHandle OpenDisk(const std::string& path) {
+        DiskLibHandle disk = nullptr;
+        EXPECT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+        return disk;
+    }
+    // For a promise.
+    static void Done(void* data, MsgList*, DiskLibError error) {
+        static_cast<std::promise<DiskLibError>*>(data)->set_value(error);
+    }
+
+    static constexpr uint64_t capacity = 8192;
 };
 
 TEST_F(PloxDiskTest, ADiskLivesOnAVolume) {
-    std::string path = nameSpace + "/disk.vd";
-    DiskLibCreateParam param = {};
-    param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
-    param.createType = DISKLIB_CREATE_GARN;
-    param.fileName = path.data();
-    param.capacity = 8192;
     const size_t before = VolumeCount();
-    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    const std::string path = MakeDisk();
     EXPECT_EQ(VolumeCount(), before + 1);
-    DiskModel model(param.capacity, 1);
+    DiskModel model(capacity, 1);
     for (int i = 0; i < 2; i++) {
-        DiskLibHandle disk = nullptr;
-        ASSERT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+        DiskLibHandle disk = OpenDisk(path);
         model.WriteRandomly(disk, 50);
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
     }
     ASSERT_DISK_OK(DiskLib_Grow(path.c_str(), nullptr, 16384, false, nullptr, nullptr));
     model.data.resize(16384 * DISKLIB_SECTOR_SIZE);
-    DiskLibHandle disk = nullptr;
-    EXPECT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+    DiskLibHandle disk = OpenDisk(path);
     model.WriteRandomly(disk, 50);
     model.ExpectEqual(disk);
     EXPECT_DISK_OK(DiskLib_Close(disk));
@@ -62,37 +71,19 @@ TEST_F(PloxDiskTest, ADiskLivesOnAVolume) {
 
 // At once, or prepared by another thread while the disk is still written.
 TEST_F(PloxDiskTest, TheArraySnapshotsADisk) {
-    Poll_InitDefault();
-    ASSERT_TRUE(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
-    ASSERT_TRUE(ObjLib_InitAsync());
-    std::atomic<bool> isEnding = false;
-    std::thread loop([&] {
-        while (!isEnding) {
-            Poll_LoopTimeout(false, nullptr, 0, 10000);
-        }
-    });
+    const PloxLongTasks tasks;
     const size_t before = VolumeCount();
     for (const bool ahead : {false, true}) {
-        std::string path = nameSpace + "/disk.vd";
+        const std::string path = MakeDisk();
         const std::string child = nameSpace + "/child.vd";
+        DiskModel model(capacity, 1);
+        DiskLibHandle disk = OpenDisk(path);
         DiskLibCreateParam param = {};
-        param.adapterType = DISKLIB_ADAPTER_LSILOGIC;
-        param.createType = DISKLIB_CREATE_GARN;
-        param.fileName = path.data();
-        param.capacity = 8192;
-        ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
-        DiskModel model(param.capacity, 1);
-        DiskLibHandle disk = nullptr;
-        ASSERT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
-        param = {};
         ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, child.c_str(), &param));
         param.flags = CREATE_NATIVE_SNAPSHOT;
         if (ahead) {
             std::promise<DiskLibError> result;
-            const auto done = [](void* data, MsgList*, DiskLibError error) {
-                static_cast<std::promise<DiskLibError>*>(data)->set_value(error);
-            };
-            EXPECT_EQ(DiskLib_PrepareChild(disk, &param, done, &result, nullptr, nullptr),
+            EXPECT_EQ(DiskLib_PrepareChild(disk, &param, Done, &result, nullptr, nullptr),
                       DISKLIB_ASYNC);
             EXPECT_DISK_OK(result.get_future().get());
         }
@@ -102,11 +93,11 @@ TEST_F(PloxDiskTest, TheArraySnapshotsADisk) {
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
         DiskModel childModel = model;
-        ASSERT_DISK_OK(DiskLib_Open(child.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+        disk = OpenDisk(child);
         childModel.WriteRandomly(disk, 50);
         childModel.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
-        ASSERT_DISK_OK(DiskLib_Open(path.c_str(), OPEN_LOCK | OPEN_NO_LOCK_RETRY, nullptr, &disk));
+        disk = OpenDisk(path);
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
         for (const std::string& name : {child, path}) {
@@ -114,11 +105,27 @@ TEST_F(PloxDiskTest, TheArraySnapshotsADisk) {
         }
         EXPECT_EQ(VolumeCount(), before);
     }
-    EXPECT_EQ(ObjLib_ExitAsync(), OBJLIB_SUCCESS);
-    isEnding = true;
-    loop.join();
-    Worker_Exit();
-    Poll_Exit();
+}
+
+TEST_F(PloxDiskTest, AVolumesPolicyChangesMeanwhile) {
+    const PloxLongTasks tasks;
+    const std::string path = MakeDisk();
+    DiskLibHandle disk = OpenDisk(path);
+    char* text = nullptr;
+    ASSERT_DISK_OK(DiskLib_GetObjectId(disk, &text));
+    const Owned<char> uri(text);
+    for (const bool succeeds : {true, false}) {
+        if (!succeeds) {
+            daemon.Refuse(PLOX_FUNCTION(UpdateProfileForVirtualVolume), PLOX_FAULT(STORAGE_FAULT));
+        }
+        std::promise<DiskLibError> result;
+        EXPECT_EQ(DiskLib_ChangePolicyWithHandle(disk, succeeds ? "new" : "newer", nullptr, nullptr,
+                                                 Done, &result, nullptr),
+                  DISKLIB_ASYNC);
+        EXPECT_EQ(DiskLibOk(result.get_future().get()), succeeds);
+        EXPECT_EQ(PolicyOf(uri.get() + Uri("").size()), "new");
+    }
+    EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
 }  // namespace

@@ -1,15 +1,49 @@
 // The object layer on virtual volumes, with a namespace to keep them in.
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
+#include <thread>
 
-#include "object/objLib.h"
+#include "object/objLibVec.h"
 #include "plox/ploxFixture.h"
 #include "plox/ploxLibMetaCache.h"
 #include "plox/ploxLibQueries.h"
 #include "plox/ploxLibRecordsInt.h"
 #include "support/ploxDevices.h"
+#include "thread/poll.h"
+#include "thread/vThread.h"
+#include "thread/worker.h"
+
+// While it lives, nobody has to wait for the array's long tasks: their ends are told by a poll
+// loop.
+class PloxLongTasks {
+public:
+    PloxLongTasks() {
+        Poll_InitDefault();
+        EXPECT_TRUE(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
+        EXPECT_TRUE(ObjLib_InitAsync());
+        mLoop = std::thread([this] {
+            while (!mIsEnding) {
+                Poll_LoopTimeout(false, nullptr, 0, 10000);
+            }
+        });
+    }
+    ~PloxLongTasks() {
+        EXPECT_EQ(ObjLib_ExitAsync(), OBJLIB_SUCCESS);
+        mIsEnding = true;
+        mLoop.join();
+        Worker_Exit();
+        Poll_Exit();
+    }
+    PloxLongTasks(const PloxLongTasks&) = delete;
+    PloxLongTasks& operator=(const PloxLongTasks&) = delete;
+
+private:
+    std::atomic<bool> mIsEnding = false;
+    std::thread mLoop;
+};
 
 class PloxObjTest : public PloxTest {
 protected:

@@ -1,16 +1,10 @@
 // Snapshots, allocation and operations on many virtual volumes through the object layer.
-#include <atomic>
 #include <cstring>
-#include <thread>
 
 #include "kso/ksoKernelInt.h"
-#include "object/objLibVec.h"
 #include "plox/ploxObjFixture.h"
 #include "plox/ploxObjInt.h"
 #include "system/mlbStatus.h"
-#include "thread/poll.h"
-#include "thread/vThread.h"
-#include "thread/worker.h"
 
 namespace {
 
@@ -191,24 +185,11 @@ protected:
     void SetUp() override {
         PloxObjSnapshotTest::SetUp();
         if (kernel != nullptr) {
-            Poll_InitDefault();
-            ASSERT_TRUE(Worker_Init(VThread_CreateThreadDefault, VThread_DestroyThread, nullptr));
-            ASSERT_TRUE(ObjLib_InitAsync());
-            loop = std::thread([this] {
-                while (!isEnding) {
-                    Poll_LoopTimeout(false, nullptr, 0, 10000);
-                }
-            });
+            tasks = std::make_unique<PloxLongTasks>();
         }
     }
     void TearDown() override {
-        if (kernel != nullptr) {
-            EXPECT_EQ(ObjLib_ExitAsync(), OBJLIB_SUCCESS);
-            isEnding = true;
-            loop.join();
-            Worker_Exit();
-            Poll_Exit();
-        }
+        tasks.reset();
         PloxObjSnapshotTest::TearDown();
     }
     static ObjLibError Result() {
@@ -220,8 +201,7 @@ protected:
 
     static constexpr ObjLibError notYet = UINT64_MAX;
     static inline std::atomic<ObjLibError> result;
-    std::atomic<bool> isEnding = false;
-    std::thread loop;
+    std::unique_ptr<PloxLongTasks> tasks;
 };
 
 TEST_F(PloxObjAsyncTest, SnapshotsArePreparedAndPoliciesChangedMeanwhile) {
