@@ -30,6 +30,12 @@ void UnlinkObject(const NativeRequest& request, uint32_t flags) {
     }
 }
 
+// Distributed storage has taken the object for the snapshot's.
+void TellPath(DiskLink* disk) {
+    const char* path = DiskLinkFileName(disk);
+    DiskLinkUpdateBackendInfo(disk, path, nullptr, nullptr, path);
+}
+
 // The first step of a snapshot, which makes its object. The descriptor says so, for whoever
 // finishes it.
 struct Preparation {
@@ -440,9 +446,8 @@ private:
     }
 
     void Undo() {
-        if (mExchanges && mHasObject && mRequest.Type() == OBJ_TYPE_BREL) {
-            const char* path = DiskLinkFileName(mSource);
-            DiskLinkUpdateBackendInfo(mSource, path, nullptr, nullptr, path);
+        if (mExchanges && mHasObject) {
+            TellPath(mSource);
         }
         if (mHasFile) {
             File_UnlinkIfExists(mDescriptor->fileName);
@@ -557,8 +562,9 @@ DiskLibError DiskChainReturnObject(DiskChain* chain, const char* snapshot, KeySa
     });
     DiskLibError snapshotError = DISKLIB_SUCCESS;
     if (isReturned) {
+        TellPath(source);
         snapshotError =
-            DiskLinkUpdateBackendInfo(nullptr, record->fileName, ring, given.get(), snapshot);
+            DiskLinkUpdateBackendInfo(nullptr, record->fileName, ring, given.get(), nullptr);
         isApart = DiskLibOk(snapshotError);
     }
     if (isApart) {
