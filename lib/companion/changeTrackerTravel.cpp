@@ -1,9 +1,11 @@
 // Tracking files that go where their disk goes: grown, renamed, copied and combined.
 #include <algorithm>
+#include <cerrno>
 
 #include "companion/changeTrackerInt.h"
 #include "disk/diskLibCreateParamInt.h"
 #include "io/file.h"
+#include "io/fileCopy.h"
 
 namespace {
 
@@ -134,6 +136,27 @@ ChangeTrackerError TakeHistoryOver(const std::string& path, const ChangeTracker*
     return error;
 }
 
+// The tracker goes on with the copy.
+bool MoveByCopy(ChangeTracker* tracker, const std::string& path) {
+    FileIODescriptor copy;
+    FileIO_Invalidate(&copy);
+    ChangeTrackerHeader header;
+    if (!File_Copy(tracker->path.c_str(), path.c_str(), true)) {
+        return false;
+    }
+    if (ChangeTrackerOpenOnDiskWork(path.c_str(), tracker->readOnly, false, &copy, &header) !=
+            CHANGETRACKER_OK ||
+        FileIO_Sync(&copy) != FILEIO_SUCCESS) {
+        FileIO_Close(&copy);
+        File_UnlinkIfExists(path.c_str());
+        return false;
+    }
+    FileIO_Close(&tracker->file);
+    tracker->file = copy;
+    File_UnlinkIfExists(tracker->path.c_str());
+    return true;
+}
+
 }  // namespace
 
 ChangeTrackerError ChangeTracker_Resize(ChangeTracker* tracker, uint64_t capacity) {
@@ -183,8 +206,9 @@ ChangeTrackerError ChangeTracker_Rename(ChangeTracker* tracker, const char* newD
     if (error != CHANGETRACKER_OK) {
         return error;
     }
-    // The open file goes along.
-    if (File_Rename(tracker->path.c_str(), path.c_str()) != 0) {
+    // The open file goes along, but to another file system.
+    const int systemError = File_Rename(tracker->path.c_str(), path.c_str());
+    if (systemError != 0 && (systemError != EXDEV || !MoveByCopy(tracker, path))) {
         return CHANGETRACKER_RENAME;
     }
     tracker->path = path;

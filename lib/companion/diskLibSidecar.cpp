@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <memory>
 
@@ -16,6 +17,7 @@
 #include "disk/sidecarsInt.h"
 #include "filter/filtLib.h"
 #include "io/file.h"
+#include "io/fileCopy.h"
 #include "io/fileIO.h"
 #include "object/keySafeUserRing.h"
 #include "object/objDesc.h"
@@ -323,6 +325,24 @@ DiskLibError DiskLibSidecarOpenAndCopyInt(const SidecarInfo* info, KeySafeUserRi
     return result;
 }
 
+// To another file system. What is encrypted, or names an object elsewhere, goes on doing so.
+DiskLibError CopyFile(const char* from, const char* to) {
+    if (!File_Copy(from, to, false)) {
+        return DiskLib_MakeErrorFromSystem(errno != 0 ? errno : EIO);
+    }
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    FileIOResult result = FileIO_Open(&file, to, FILEIO_OPEN_ACCESS_WRITE, FILEIO_OPEN);
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Sync(&file);
+        FileIO_Close(&file);
+    }
+    if (result != FILEIO_SUCCESS) {
+        File_UnlinkIfExists(to);
+    }
+    return DiskLib_MakeErrorFromFileIO(result);
+}
+
 struct CopiedSidecar {
     std::string key;
     std::string path;
@@ -616,27 +636,46 @@ DiskLibError DiskLibSidecarRename(DiskLibHandle handle, const char* newPath) {
     if (infos.empty()) {
         return DISKLIB_SUCCESS;
     }
-    std::vector<std::pair<std::string, std::string>> renamed;
+    struct Renamed {
+        std::string from;
+        std::string to;
+        bool isCopy;
+    };
+    std::vector<Renamed> renamed;
     DiskLibError error = DISKLIB_SUCCESS;
     for (const SidecarInfo* info : infos) {
         const Owned<char> usual(DiskLib_SidecarMakeFileName(newPath, info->key));
         const std::string name =
             strcmp(usual.get(), info->path) == 0 ? info->path : NewName(newPath, info->key);
         const int systemError = name != info->path ? File_Rename(info->path, name.c_str()) : 0;
-        error = !name.empty() ? DiskLib_MakeErrorFromSystem(systemError) : DISKLIB_FILEEXISTS;
+        const bool isElsewhere = systemError == EXDEV;
+        if (name.empty()) {
+            error = DISKLIB_FILEEXISTS;
+        } else if (isElsewhere) {
+            error = CopyFile(info->path, name.c_str());
+        } else {
+            error = DiskLib_MakeErrorFromSystem(systemError);
+        }
         if (!DiskLibOk(error)) {
             Failure("rename sidecar", info->path, error);
             break;
         }
-        renamed.emplace_back(info->path, name);
+        renamed.push_back({info->path, name, isElsewhere});
         Sidecar_UpdatePath(handle->sidecars, info->key, name.c_str());
     }
     if (DiskLibOk(error)) {
         error = DiskLibSidecarUpdateConfig(handle);
     }
-    for (size_t i = renamed.size(); i-- > 0 && !DiskLibOk(error);) {
-        File_Rename(renamed[i].second.c_str(), renamed[i].first.c_str());
-        Sidecar_UpdatePath(handle->sidecars, infos[i]->key, renamed[i].first.c_str());
+    for (size_t i = renamed.size(); i-- > 0;) {
+        const Renamed& one = renamed[i];
+        if (one.isCopy) {
+            File_UnlinkIfExists((DiskLibOk(error) ? one.from : one.to).c_str());
+        } else if (!DiskLibOk(error)) {
+            File_Rename(one.to.c_str(), one.from.c_str());
+        }
+        if (!DiskLibOk(error)) {
+            Sidecar_UpdatePath(handle->sidecars, infos[i]->key, one.from.c_str());
+        }
     }
     return error;
 }
@@ -929,11 +968,13 @@ DiskLibError DiskLib_SidecarGetAllObjURIs(DiskLibHandle handle, char*** uris, ui
     std::vector<Owned<char>> found;
     for (const SidecarInfo* info : InfosOf(handle->sidecars)) {
         text = nullptr;
-        if (!ObjDescLib_IsSupported(info->path)) {
-            continue;
+        const bool isObject = ObjDescLib_IsSupported(info->path);
+        if (!File_Exists(info->path) ||
+            (isObject && Failed(ObjDescLib_GetObjectURI(info->path, &text)))) {
+            return DISKLIB_SUCCESS;  // a part of them is of no use
         }
-        if (Failed(ObjDescLib_GetObjectURI(info->path, &text))) {
-            return DISKLIB_SUCCESS;
+        if (!isObject) {
+            continue;
         }
         found.emplace_back(text);
     }

@@ -4,6 +4,7 @@
 #include "base/hostType.h"
 #include "base/owned.h"
 #include "base/util.h"
+#include "disk/companionsInt.h"
 #include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/ioFiltersInt.h"
@@ -14,7 +15,8 @@
 
 namespace {
 
-// Keeps others from a name that is about to be a disk's.
+// Keeps others from a name that is about to be a disk's. The hypervisor's kernel locks open files
+// alone.
 class NameLock {
 public:
     NameLock() {
@@ -30,7 +32,7 @@ public:
     NameLock& operator=(const NameLock&) = delete;
 
     DiskLibError Take(const char* path) {
-        if (HostType_OSIsMlb()) {  // where only files can be locked
+        if (HostType_OSIsMlb()) {
             return DISKLIB_SUCCESS;
         }
         FileIO_Init(&file, path);
@@ -62,6 +64,18 @@ DiskLibError CheckPlaces(const char* source, const char* destination, bool mayCo
     DISKLIB_LOG(logError, "LIB   ", "Direct rename a Brel disk from '%s' to '%s' is not allowed.",
                 source, destination);
     return DISKLIB_INVAL;
+}
+
+// A descriptor only goes where its change tracking file is.
+DiskLibError MoveDescriptor(DiskLibHandle handle, const char* source, const char* destination) {
+    DiskLibError error = DiskLibRenameCompanions(handle, source, destination);
+    if (DiskLibOk(error)) {
+        error = DiskLinkMoveDescriptor(handle->chain->links, source, destination);
+        if (!DiskLibOk(error)) {
+            DiskLibRenameCompanions(handle, destination, source);
+        }
+    }
+    return error;
 }
 
 DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserRing* cryptoParams,
@@ -106,9 +120,8 @@ DiskLibError RenameInt(const char* source, const char* destination, KeySafeUserR
         error = lock.Take(target.get());
     }
     if (DiskLibOk(error)) {
-        error = onlyDescriptor
-                    ? DiskLinkMoveDescriptor(handle->chain->links, path.get(), target.get())
-                    : DiskLibRenameFiles(handle, target.get(), false);
+        error = onlyDescriptor ? MoveDescriptor(handle, path.get(), target.get())
+                               : DiskLibRenameFiles(handle, target.get(), false);
     }
     const DiskLibError closeError = DiskLib_Close(handle);
     if (!DiskLibOk(closeError)) {

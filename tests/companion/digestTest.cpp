@@ -1,5 +1,6 @@
 // Digests, compared with what OpenSSL says of the same bytes.
 #include <openssl/sha.h>
+#include <sys/mount.h>
 
 #include <cstring>
 #include <filesystem>
@@ -9,7 +10,9 @@
 #include "base/bitVector.h"
 #include "base/owned.h"
 #include "companion/digestInt.h"
+#include "companion/diskLibBlockTrack.h"
 #include "companion/diskLibDigest.h"
+#include "companion/diskLibSidecar.h"
 #include "disk/digestsInt.h"
 #include "quellix/quellix.h"
 #include "support/brelStore.h"
@@ -824,6 +827,40 @@ TEST_F(DigestSnapshotTest, HaveTheHashesOfTheirData) {
         ASSERT_DISK_OK(DiskLib_Unlink(Path(name).c_str(), nullptr));
     }
     EXPECT_TRUE(store->Objects().empty());
+}
+
+// A machine's folder can be a file system of its own.
+TEST_F(DigestSnapshotTest, EverythingGoesToAnotherFolder) {
+    const std::string datastore = "brel:0123456789abcdef-0123456789abcdef";
+    const std::string old = "00112233-4455-6677-8899-aabbccddeeff";
+    const std::string other = "ff112233-4455-6677-8899-aabbccddeeff";
+    home = kernel->AddVolume(datastore, "brel");
+    kernel->AddVolume(datastore + "/" + old, "GARN");
+    const std::string mount = kernel->AddVolume(datastore + "/" + other, "GARN");
+    ASSERT_EQ(::mount("none", mount.c_str(), "tmpfs", 0, nullptr), 0);
+    const auto unmount = [](const std::string* path) { umount2(path->c_str(), MNT_DETACH); };
+    const std::unique_ptr<const std::string, decltype(unmount)> mounted(&mount, unmount);
+    const DiskModel model = MakeHashed(old + "/disk");
+    DiskLibHandle disk = Open(Path(old + "/disk"));
+    ASSERT_DISK_OK(DiskLib_BlockTrackActivate(disk, 0, true, CHANGETRACKER_TYPE_NORMAL));
+    ObjHandle sidecar = 0;
+    ASSERT_DISK_OK(DiskLib_SidecarCreate(disk, "key", 5000, SIDECAR_CREATE, &sidecar));
+    ASSERT_DISK_OK(DiskLib_SidecarClose(disk, "key", &sidecar));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    std::string from = Path(old + "/disk");
+    for (const std::string& name : {other + "/moved", old + "/back"}) {
+        ASSERT_DISK_OK(DiskLib_Rename(from.c_str(), Path(name).c_str(), nullptr));
+        EXPECT_TRUE(fs::is_empty(fs::path(from).parent_path()));
+        EXPECT_EQ(Count(Path(name), model), Blocks(model));
+        disk = Open(Path(name));
+        EXPECT_TRUE(DiskLib_BlockTrackIsActive(disk));
+        ASSERT_DISK_OK(DiskLib_SidecarOpen(disk, "key", SIDECAR_OPEN, &sidecar));
+        uint64_t size = 0;
+        EXPECT_DISK_OK(DiskLib_SidecarGetSize(disk, "key", &size));
+        EXPECT_EQ(size, 5000u);
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        from = Path(name);
+    }
 }
 
 // Whatever fails, the running disk keeps its digest.

@@ -442,6 +442,7 @@ constexpr ObjLibBEInterface interface = {
         *capable = strcmp(capability, "snapshotPrepare") == 0 && store->prepares;
         return OBJLIB_SUCCESS;
     },
+    .AreInSameDatastore = [](const char*, const char*) { return true; },
     .DemoteWritableSnapshot = DemoteWritableSnapshot,
 };
 const ObjLibBE backEnd = {"brel", &interface, capabilities, nullptr, nullptr};

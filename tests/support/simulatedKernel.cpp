@@ -12,6 +12,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <ranges>
 #include <vector>
 
 #include "base/bitVector.h"
@@ -253,8 +254,11 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
             auto* attributes = static_cast<GarnAttributes*>(argument);
             attributes->fileBlockSize = current->fileBlockSize;
             attributes->physicalSectorSize = 512;
-            for (const auto& [root, type] : current->mVolumes) {
+            // Folders of a distributed volume can be volumes themselves.
+            for (const auto& [root, type] : std::views::reverse(current->mVolumes)) {
                 if (path == root || path.starts_with(root + "/")) {
+                    strncpy(attributes->subVolume, &root[root.rfind('/') + 1],
+                            sizeof attributes->subVolume - 1);
                     strncpy(attributes->fsType, type.c_str(), sizeof attributes->fsType - 1);
                     strcpy(attributes->remote, type.starts_with("NFS") ? "server /share" : "");
                     return 0;
