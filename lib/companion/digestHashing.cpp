@@ -350,6 +350,10 @@ private:
     }
 
     DigestLibError Commit() {
+        // The data that was hashed may be in the system's cache alone.
+        if (!DiskLibOk(DiskLib_Sync(digest->dataDisk, nullptr, nullptr))) {
+            return DIGESTLIB_IO;
+        }
         BitVector* journal = digest->journalBitmap.get();
         BitVector_SetExtent(journal, 0, journal->numBits, false);
         DigestLibError error =

@@ -55,6 +55,23 @@ void FreeLink(DiskLink* link) {
     delete link;
 }
 
+// The hashes of a digest hold for a content ID. Data mustn't come to storage before its new one.
+DiskLibError SyncForDigest(const Descriptor* descriptor) {
+    const Owned<char> digest(DDBGet(descriptor->ddb, "digestFilename"));
+    if (digest == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    FileIOResult result =
+        FileIO_Open(&file, descriptor->fileName, FILEIO_OPEN_ACCESS_READ, FILEIO_OPEN);
+    if (result == FILEIO_SUCCESS) {
+        result = FileIO_Sync(&file);
+        FileIO_Close(&file);
+    }
+    return DiskLib_MakeErrorFromFileIO(result);
+}
+
 DiskLibError CheckRequest(DiskLink* link, const IOVector* vector, bool updateCID) {
     if ((link->openFlags & OPEN_NOIO) != 0) {
         LINK_LOG(logError, "Disk not open for I/O.");
@@ -296,7 +313,10 @@ DiskLibError DiskLinkPrepareWrite(DiskLink* link, bool updateCID) {
         DDBSet(descriptor->ddb, "resumeConsolidateSector", "0");
     }
     descriptor->changed = true;
-    const DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
+    DiskLibError error = DescriptorWrite(descriptor, link->extents, false);
+    if (DiskLibOk(error) && updateCID) {
+        error = SyncForDigest(descriptor);
+    }
     if (!DiskLibOk(error)) {
         LINK_LOG(logError, "Failed to write: %s", DiskLib_Err2String(error));
         descriptor->CID = oldCID;

@@ -232,8 +232,8 @@ TEST_F(DigestTest, PowerFailuresLeaveNoWrongHash) {
     };
     for (const uint64_t later : {capacity, capacity + 3000}) {
         SCOPED_TRACE(later);
-        Write(path, &model, 3);
         StorageLog log(folder.path());
+        Write(path, &model, 3);
         ASSERT_DISK_OK(recompute());
         if (later > capacity) {
             ASSERT_DISK_OK(DiskLib_Grow(path.c_str(), nullptr, later, false, nullptr, nullptr));
@@ -244,7 +244,9 @@ TEST_F(DigestTest, PowerFailuresLeaveNoWrongHash) {
             log.Restore(random() % (count + 1), random, after.path());
             DiskLibHandle disk = nullptr;
             ASSERT_DISK_OK(DiskLib_Open((after / "disk.qld").c_str(), OPEN_LOCK, nullptr, &disk));
+            const std::string stored = ReadFile(after / "disk-flat.qld");
             DiskModel grown = model;
+            grown.data.assign(stored.begin(), stored.end());
             DiskLibInfo* info = nullptr;
             ASSERT_DISK_OK(DiskLib_GetInfo(disk, &info));
             grown.data.resize(info->capacity * DISKLIB_SECTOR_SIZE);
