@@ -365,7 +365,7 @@ DiskLibError DigestCreateChild(const char* path, const char* parentPath, DiskLib
     }
     DiskLib_FreeObjExtParams(&objParams);
     DiskLib_Close(parent);
-    return DiskLibOk(error) ? DigestMarkDisk(path) : error;
+    return error;
 }
 
 DigestLibError DigestReopen(DigestLibFile* digest) {

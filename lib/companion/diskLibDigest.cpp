@@ -3,7 +3,9 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
+#include "base/isZeroInt.h"
 #include "base/owned.h"
 #include "base/util.h"
 #include "companion/diskLibDigestInt.h"
@@ -14,6 +16,7 @@
 #include "disk/diskLibNamesInt.h"
 #include "disk/diskLinkNativeInt.h"
 #include "io/file.h"
+#include "io/fileIO.h"
 #include "lifecycle/diskLibChildInt.h"
 #include "lifecycle/diskLibCloneInt.h"
 #include "lifecycle/diskLibNativeInt.h"
@@ -49,17 +52,36 @@ bool IsCloned(DiskLibHandle source, const DiskLibCreateParam* param) {
            DigestSupportsType(param->createType);
 }
 
+// Whether a file holds the data of a digest, or that of a new disk.
+bool HoldsDigest(const char* path) {
+    FileIODescriptor file;
+    FileIO_Invalidate(&file);
+    if (FileIO_Open(&file, path, FILEIO_OPEN_ACCESS_READ, FILEIO_OPEN) != FILEIO_SUCCESS) {
+        return false;
+    }
+    std::vector<char> piece(1 << 20);
+    size_t length = 0;
+    FileIOResult result = FileIO_Read(&file, piece.data(), piece.size(), &length);
+    bool holds = memcmp(piece.data(), &DIGEST_MAGIC, sizeof DIGEST_MAGIC) == 0;
+    if (!holds) {
+        while (result == FILEIO_SUCCESS && IsZero(piece.data(), length)) {
+            result = FileIO_Read(&file, piece.data(), piece.size(), &length);
+        }
+        holds = result == FILEIO_END_OF_FILE && IsZero(piece.data(), length);
+    }
+    FileIO_Close(&file);
+    return holds;
+}
+
 // For the digest of a new disk: deletes what an attempt to make it has left, which may have the
 // object of its parent's digest. That of a disk which has the name already stays.
 DiskLibError MakeRoomForNew(const DiskLibCreateParam* param, const char* path,
                             DiskLibHandle parentDigest) {
-    if (!File_Exists(path)) {
-        return DISKLIB_SUCCESS;
-    }
-    if (File_Exists(param->fileName)) {
+    const bool exists = File_Exists(path);
+    if (exists && File_Exists(param->fileName)) {
         return DISKLIB_FILEEXISTS;
     }
-    if (parentDigest != nullptr) {
+    if (exists && parentDigest != nullptr) {
         DiskChainReturnObject(parentDigest->chain, path, nullptr);
     }
     return DigestMakeRoom(path);
@@ -97,8 +119,11 @@ DiskLibError DigestUnregister(DiskLibHandle disk) {
 }
 
 DiskLibError DigestMakeRoom(const char* path) {
-    if (!File_Exists(path)) {
-        return DISKLIB_SUCCESS;
+    if (File_GetSize(path) <= 0) {
+        // If the process ended while it made or moved a digest, there may be its data alone.
+        const Owned<char> data(DiskLibGarnExtentName(DISKLIB_CREATE_GARN, path));
+        const int error = HoldsDigest(data.get()) ? File_UnlinkIfExists(data.get()) : 0;
+        return DiskLib_MakeErrorFromSystem(error == 0 ? File_UnlinkIfExists(path) : error);
     }
     if (!DigestIsDigest(path)) {
         Log("DISKLIB-LIB_DIGEST   : '%s' isn't a digest, and stays.\n", path);
@@ -218,10 +243,7 @@ DiskLibError DiskLibDigestCreateChild(DiskLibHandle parent, const DiskLibCreateP
                          : DiskLibCreateChildSparse(digest, &child, false, nullptr, nullptr);
     }
     DiskLib_FreeObjExtParams(&child.objParams);
-    if (!DiskLibOk(error)) {
-        return DigestFailed("create digest child disk", path.get(), error);
-    }
-    return isNative ? error : DigestMarkDisk(path.get());
+    return DiskLibOk(error) ? error : DigestFailed("create digest child disk", path.get(), error);
 }
 
 void DiskLibDigestRollback(DiskLibHandle parent, const DiskLibCreateParam* param) {

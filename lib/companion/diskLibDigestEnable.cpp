@@ -152,7 +152,7 @@ DiskLibError CreateBase(const char* path, DiskLibHandle disk, const DiskLibInfo*
         error = DiskLib_Create(&param, nullptr, nullptr);
     }
     DiskLib_FreeObjExtParams(&param.objParams);
-    return DiskLibOk(error) ? DigestMarkDisk(path) : error;
+    return error;
 }
 
 DiskLibError DiskLibDigestDiskProcess(const Enabling& enabling, const OpenLink& link, bool isBase,

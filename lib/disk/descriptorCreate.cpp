@@ -143,6 +143,10 @@ DiskLibError Compose(const DiskLibCreateParam* param, const char* path,
     if (!param->writeEncoding) {
         text += "ddb.encoding = \"" + encodingName + "\"\n";
     }
+    const ObjExtParams* objParams = param->extents[0].objParams;
+    if (objParams != nullptr && objParams->objClass == OBJ_CLASS_DIGEST) {
+        text += "ddb.isDigest = \"true\"\n";
+    }
     *result = std::move(text);
     return DISKLIB_SUCCESS;
 }

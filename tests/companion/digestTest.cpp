@@ -405,6 +405,25 @@ TEST_F(DigestTest, DisksOfOthersStay) {
     expectOther();
 }
 
+TEST_F(DigestTest, WhatAnInterruptedCallLeftGoes) {
+    const DigestOptions options;
+    const std::string path = Make("disk.qld");
+    const std::string zeros(2 * mebibyte, '\0');
+    const std::string header(reinterpret_cast<const char*>(&DIGEST_MAGIC), sizeof DIGEST_MAGIC);
+    WriteFile(folder / "disk-digest.qld", "");
+    for (const auto& [data, error] :
+         {std::pair(zeros, DISKLIB_SUCCESS), std::pair(header + "...", DISKLIB_SUCCESS),
+          std::pair(zeros + "data", DISKLIB_FILEEXISTS)}) {
+        WriteFile(folder / "disk-digest-flat.qld", data);
+        EXPECT_EQ(DiskLib_DigestEnable(path.c_str(), nullptr, nullptr, nullptr), error);
+        if (DiskLibOk(error)) {
+            ASSERT_DISK_OK(DiskLib_DigestDisable(path.c_str(), nullptr, false));
+        } else {
+            EXPECT_EQ(ReadFile(folder / "disk-digest-flat.qld"), data);
+        }
+    }
+}
+
 // Nor does a new disk whose name is taken cost the old one its digest.
 TEST_F(DigestTest, DigestsOfOtherDisksStay) {
     const DigestOptions options;
