@@ -22,6 +22,7 @@
 #include "object/keySafeUserRing.h"
 #include "object/objDesc.h"
 #include "platform/cryptoHash.h"
+#include "system/posix.h"
 
 #define SIDECAR_LOG(level, format, ...) DISKLIB_LOG(level, "LIB_SIDECAR ", format, __VA_ARGS__)
 
@@ -163,8 +164,13 @@ std::string ValueOf(const Infos& infos) {
     return value;
 }
 
-DiskLibError DiskLibSidecarUpdateConfig(DiskLibHandle handle) {
-    const std::string value = ValueOf(InfosOf(handle->sidecars));
+// What the disk has, but for the sidecar that is about to go.
+DiskLibError DiskLibSidecarUpdateConfig(DiskLibHandle handle, const char* without = nullptr) {
+    Infos infos = InfosOf(handle->sidecars);
+    std::erase_if(infos, [&](const SidecarInfo* info) {
+        return without != nullptr && strcasecmp(info->key, without) == 0;
+    });
+    const std::string value = ValueOf(infos);
     const DiskLibError error = value.empty()
                                    ? DiskLibDBRemove(handle, databaseKey, false)
                                    : DiskLibDBSet(handle, databaseKey, value.c_str(), false, false);
@@ -341,6 +347,17 @@ DiskLibError CopyFile(const char* from, const char* to) {
         File_UnlinkIfExists(to);
     }
     return DiskLib_MakeErrorFromFileIO(result);
+}
+
+// The old name stays, too, if it can: until the disk's list has the new one.
+DiskLibError GiveName(const char* from, const char* to, bool* staysBoth) {
+    *staysBoth = Posix_Link(from, to) == 0;
+    const int systemError = *staysBoth ? 0 : File_Rename(from, to);
+    if (systemError != EXDEV) {
+        return DiskLib_MakeErrorFromSystem(systemError);
+    }
+    *staysBoth = true;
+    return CopyFile(from, to);
 }
 
 struct CopiedSidecar {
@@ -639,7 +656,7 @@ DiskLibError DiskLibSidecarRename(DiskLibHandle handle, const char* newPath) {
     struct Renamed {
         std::string from;
         std::string to;
-        bool isCopy;
+        bool staysBoth;
     };
     std::vector<Renamed> renamed;
     DiskLibError error = DISKLIB_SUCCESS;
@@ -647,20 +664,17 @@ DiskLibError DiskLibSidecarRename(DiskLibHandle handle, const char* newPath) {
         const Owned<char> usual(DiskLib_SidecarMakeFileName(newPath, info->key));
         const std::string name =
             strcmp(usual.get(), info->path) == 0 ? info->path : NewName(newPath, info->key);
-        const int systemError = name != info->path ? File_Rename(info->path, name.c_str()) : 0;
-        const bool isElsewhere = systemError == EXDEV;
+        bool staysBoth = false;
         if (name.empty()) {
             error = DISKLIB_FILEEXISTS;
-        } else if (isElsewhere) {
-            error = CopyFile(info->path, name.c_str());
-        } else {
-            error = DiskLib_MakeErrorFromSystem(systemError);
+        } else if (name != info->path) {
+            error = GiveName(info->path, name.c_str(), &staysBoth);
         }
         if (!DiskLibOk(error)) {
             Failure("rename sidecar", info->path, error);
             break;
         }
-        renamed.push_back({info->path, name, isElsewhere});
+        renamed.push_back({info->path, name, staysBoth});
         Sidecar_UpdatePath(handle->sidecars, info->key, name.c_str());
     }
     if (DiskLibOk(error)) {
@@ -668,7 +682,7 @@ DiskLibError DiskLibSidecarRename(DiskLibHandle handle, const char* newPath) {
     }
     for (size_t i = renamed.size(); i-- > 0;) {
         const Renamed& one = renamed[i];
-        if (one.isCopy) {
+        if (one.staysBoth) {
             File_UnlinkIfExists((DiskLibOk(error) ? one.from : one.to).c_str());
         } else if (!DiskLibOk(error)) {
             File_Rename(one.to.c_str(), one.from.c_str());
@@ -812,9 +826,18 @@ DiskLibError DiskLib_SidecarDelete(DiskLibHandle handle, const char* key) {
     if (!DiskLibOk(error)) {
         return error;
     }
+    // A disk that names a missing sidecar can't have children: the list changes first.
+    const bool exists = Sidecar_Exists(context, key, nullptr, nullptr);
+    error = exists ? DiskLibSidecarUpdateConfig(handle, key) : DISKLIB_SUCCESS;
+    if (!DiskLibOk(error)) {
+        return error;
+    }
     bool deleted = false;
     error = Failure("delete sidecar", key, Sidecar_Delete(context, key, &deleted));
-    return deleted ? DiskLibSidecarUpdateConfig(handle) : error;
+    if (exists && !deleted) {
+        DiskLibSidecarUpdateConfig(handle);
+    }
+    return error;
 }
 
 DiskLibError DiskLib_SidecarDeleteAll(DiskLibHandle handle) {
@@ -826,10 +849,16 @@ DiskLibError DiskLib_SidecarDeleteAll(DiskLibHandle handle) {
     if (!DiskLibOk(error) || !Sidecar_HasSidecars(context)) {
         return error;
     }
+    error = DiskLibDBRemove(handle, databaseKey, false);
+    if (!DiskLibOk(error)) {
+        return Failure("remove DDB", databaseKey, error);
+    }
     bool all = false;
     error = Failure("delete sidecars of", DiskPath(handle), Sidecar_DeleteAll(context, &all));
-    const DiskLibError updateError = DiskLibSidecarUpdateConfig(handle);
-    return DiskLibOk(error) ? updateError : error;
+    if (!all) {
+        DiskLibSidecarUpdateConfig(handle);
+    }
+    return error;
 }
 
 DiskLibError DiskLib_SidecarExists(DiskLibHandle handle, const char* key, char** path) {

@@ -3,11 +3,13 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <random>
 
 #include "base/owned.h"
 #include "companion/diskLibSidecar.h"
 #include "disk/sidecarsInt.h"
 #include "support/chainFixture.h"
+#include "support/storageLog.h"
 
 namespace {
 
@@ -206,6 +208,39 @@ TEST_F(SidecarTest, RefusesWhatDoesNotFit) {
     EXPECT_EQ(DiskLib_SidecarCreate(disk, "new", 0, SIDECAR_CREATE, &object), DISKLIB_RDONLY);
     EXPECT_EQ(DiskLib_SidecarDelete(disk, "key"), DISKLIB_RDONLY);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// A disk that names a missing sidecar could have no children.
+TEST_F(SidecarTest, PowerFailuresLeaveNoDiskWithoutItsSidecars) {
+    std::mt19937_64 random(1);
+    for (const bool deletes : {false, true}) {
+        CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_FLAT);
+        DiskLibHandle disk = OpenChain("disk");
+        Put(disk, "key", "data");
+        StorageLog log(folder.path());
+        if (deletes) {
+            ASSERT_DISK_OK(DiskLib_SidecarDelete(disk, "key"));
+        }
+        ASSERT_DISK_OK(DiskLib_Close(disk));
+        if (!deletes) {
+            ASSERT_DISK_OK(DiskLib_Rename(Path("disk").c_str(), Path("new").c_str(), nullptr));
+        }
+        for (int i = 0; i < 40; i++) {
+            const size_t events = random() % (log.Count() + 1);
+            SCOPED_TRACE(testing::Message() << deletes << ", " << events);
+            const TempDir after;
+            log.Restore(events, random, after.path());
+            for (const char* name : {"disk.qld", "new.qld"}) {
+                disk = nullptr;
+                if (DiskLibOk(DiskLib_Open((after / name).c_str(), OPEN_LOCK, nullptr, &disk))) {
+                    const std::string text = Get(disk, "key");
+                    EXPECT_TRUE(text == "data" || (deletes && Files(disk).empty())) << text;
+                    ASSERT_DISK_OK(DiskLib_Close(disk));
+                }
+            }
+        }
+        ASSERT_DISK_OK(DiskLib_Unlink(Path(deletes ? "disk" : "new").c_str(), nullptr));
+    }
 }
 
 TEST_F(SidecarTest, CopiesAreWholeOrNotThere) {

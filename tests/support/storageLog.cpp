@@ -83,6 +83,12 @@ int rename(const char* from, const char* to) noexcept {
                  [=](StorageLog* log, int) { log->AddName(StorageLog::RENAME, from, to); });
 }
 
+int link(const char* from, const char* to) noexcept {
+    static const auto next = Next<decltype(&link)>("link");
+    return Watch([=] { return next(from, to); },
+                 [=](StorageLog* log, int) { log->AddName(StorageLog::LINK, from, to); });
+}
+
 int unlink(const char* path) noexcept {
     static const auto next = Next<decltype(&unlink)>("unlink");
     return Watch([=] { return next(path); },
@@ -144,7 +150,7 @@ void StorageLog::AddName(Kind kind, const char* path, const char* newPath) {
     if (name.empty()) {
         return;
     }
-    mEvents.push_back({kind, -1, 0, "", name, kind == RENAME ? NameOf(newPath) : ""});
+    mEvents.push_back({kind, -1, 0, "", name, kind != REMOVE ? NameOf(newPath) : ""});
     // The system may use the numbers of removed files again.
     std::erase_if(mByInode, [&](const auto& entry) {
         for (const auto& present : std::filesystem::directory_iterator(mFolder)) {
@@ -242,6 +248,8 @@ void StorageLog::Restore(size_t events, std::mt19937_64& random, const std::stri
             if (!event.newName.empty()) {
                 names[event.newName] = file;
             }
+        } else if (event.kind == LINK) {
+            names[event.newName] = names[event.name];
         }
     }
     for (const auto& [name, file] : names) {

@@ -29,7 +29,7 @@ public:
     void Restore(size_t events, std::mt19937_64& random, const std::string& folder);
 
     // For the functions that are watched.
-    enum Kind { WRITE, RESIZE, SYNC, RENAME, REMOVE };
+    enum Kind { WRITE, RESIZE, SYNC, RENAME, REMOVE, LINK };
     void Add(Kind kind, int descriptor, uint64_t offset, std::string data);
     void AddName(Kind kind, const char* path, const char* newPath);
     std::mutex lock;
