@@ -303,7 +303,8 @@ ChangeTrackerError ChangeTrackerFlushChangeInfo(ChangeTracker* tracker, uint32_t
             }
         }
         const bool changed = changes->NumChanged() > 0;
-        startOver |= changed && (header.flags & CTK_HANDED_ON) != 0;
+        const bool goesOn = changed || tracker->currentEpoch - 1 > header.currentEpoch;
+        startOver |= goesOn && (header.flags & CTK_HANDED_ON) != 0;
         if (changed && !startOver) {  // what is written from here on is for the next flush
             header.currentEpoch = tracker->currentEpoch;
             ChangeTrackerPushMap(tracker, std::move(next));

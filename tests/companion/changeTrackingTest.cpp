@@ -493,7 +493,11 @@ TEST_F(ChangeTrackingTest, GivenUpChildrenTakeTheirEpochsAlong) {
     }
     EXPECT_DISK_OK(DiskLib_Close(disk));
     disk = OpenChain("base");
+    EXPECT_DISK_OK(DiskLib_BlockTrackIncrementEpoch(disk, 10));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = OpenChain("base");
     for (int i = 0; i < 5; i++) {
+        expectLost();
         Write(disk, 2 * blockSize);
         FlushedEpoch(disk);
         expectLost();
