@@ -112,6 +112,9 @@ ECode ReadSnapshot(const DiskLink& link, DiskSnapshot& snapshot,
     if (result == ECode::Success && DiskLib_BlockTrackIsActive(link.disk.get())) {
         BlockTrackEpoch epoch = {};
         const DiskLibError error = DiskLib_BlockTrackGetEpoch(link.disk.get(), &epoch);
+        if (DiskLibErrorCode(error) == DISKLIB_CHANGETRACK) {
+            return result;  // a history that is lost is no reason to keep the snapshot
+        }
         if (!DiskLibOk(error)) {
             return DiskFailure(error, "DiskLib_BlockTrackGetEpoch", snapshot.path);
         }

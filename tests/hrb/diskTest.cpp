@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/owned.h"
 #include "companion/diskLibBlockTrack.h"
 #include "firstClassDisks.h"
 #include "support/brelStore.h"
@@ -297,6 +298,10 @@ TEST_F(HypervisorDiskTest, ThinDisksGetAllTheirSpace) {
 TEST_F(HypervisorDiskTest, SnapshotsComeAndGo) {
     const auto provider = DiskSnapshotProviderFactory::GetProvider();
     DiskModel model(capacity, 4);
+    const DiskLibHandle disk = Open(mDisk->Value());
+    EXPECT_DISK_OK(DiskLib_BlockTrackActivate(disk, 0, true, 0));
+    const Owned<char> trackingFile(DiskLib_BlockTrackFileName(disk));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
     Use(mDisk, model, 10);
     std::shared_ptr<DiskPath> top = mDisk;
     std::vector<std::shared_ptr<SnapshotUuid>> snapshots(3);
@@ -310,6 +315,7 @@ TEST_F(HypervisorDiskTest, SnapshotsComeAndGo) {
         top = child;
         Use(top, model, 10);
     }
+    EXPECT_TRUE(fs::remove(trackingFile.get()));  // the disk is as good without
     const auto moved = [&](const std::shared_ptr<DiskPath>& path) {
         top = path;
         return ECode::Success;
