@@ -5,8 +5,7 @@
 
 #include "companion/changeTrackerQlx.h"
 #include "companion/diskLibBlockTrack.h"
-#include "support/diskFixture.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 #include "thread/poll.h"
 
 namespace {
@@ -14,15 +13,13 @@ namespace {
 constexpr uint64_t capacity = 20000;
 constexpr uint64_t blockSize = 128;
 
-class KernelTrackingTest : public DiskTest {
+class KernelTrackingTest : public GarnDiskTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
-        volume = kernel->AddVolume("datastore", "GARN");
         path = volume + "/disk.qld";
         DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
         param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
@@ -67,9 +64,6 @@ protected:
         return Blocks(disk, epoch);
     }
 
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
-    std::string volume;
     std::string path;
     DiskLibHandle disk = nullptr;
     BlockTrackEpoch epoch = {};

@@ -8,8 +8,7 @@
 #include "companion/physicalMapper.h"
 #include "platform/kernelCalls.h"
 #include "support/brelStore.h"
-#include "support/diskFixture.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 
 namespace {
 
@@ -123,15 +122,14 @@ TEST(DiskIdTest, IdentifiesScsiDisks) {
     EXPECT_EQ(scsi_zandor_filter_lun(named.inquiry), 1);
 }
 
-class PhysicalMapperTest : public DiskTest {
+class PhysicalMapperTest : public GarnDiskTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
-        const std::string path = kernel->AddVolume("datastore", "GARN") + "/disk.qld";
+        const std::string path = volume + "/disk.qld";
         DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
         ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
         disk = Open(path);
@@ -157,8 +155,6 @@ protected:
     }
 
     static constexpr uint64_t capacity = 4096;  // 2 MiB
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
     DiskLibHandle disk = nullptr;
 };
 

@@ -11,6 +11,7 @@
 #include "platform/hostRuntime.h"
 #include "platform/kernelCalls.h"
 #include "support/diskFixture.h"
+#include "support/garnFixture.h"
 #include "support/garnVolumes.h"
 #include "support/outcome.h"
 
@@ -18,17 +19,8 @@ namespace {
 
 constexpr uint64_t capacity = 2000;
 
-class GarnTest : public DiskTest {
+class GarnTest : public GarnDiskTest {
 protected:
-    void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
-        }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
-        volume = kernel->AddVolume("datastore", "GARN");
-    }
-
     std::string Make(const std::string& name, DiskLibCreateType type,
                      DiskLibAllocateType allocType = DISKLIB_ALLOCATE_ON_DEMAND) {
         const std::string path = volume + "/" + name + ".qld";
@@ -37,10 +29,6 @@ protected:
         EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
         return path;
     }
-
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
-    std::string volume;
 };
 
 TEST_F(GarnTest, FlatDisksHoldWhatIsWritten) {

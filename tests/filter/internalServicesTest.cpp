@@ -10,8 +10,7 @@
 #include "platform/kernelCalls.h"
 #include "platform/keyLocator.h"
 #include "support/brelStore.h"
-#include "support/diskFixture.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 #include "support/keys.h"
 #include "support/logCapture.h"
 #include "support/syscallHost.h"
@@ -145,17 +144,8 @@ TEST_F(NativeSnapshotTest, OnlyObjectsWithoutAParentAreWrittenTo) {
 
 // --- Light-weight disks
 
-class LightWeightDiskTest : public DiskTest {
+class LightWeightDiskTest : public GarnDiskTest {
 protected:
-    void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
-        }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
-        volume = kernel->AddVolume("datastore", "GARN");
-    }
-
     // The disk that the filter works on.
     std::string MakeReference(bool encrypted) {
         const std::string path = volume + "/reference.qld";
@@ -167,10 +157,6 @@ protected:
         EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
         return path;
     }
-
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
-    std::string volume;
 };
 
 TEST_F(LightWeightDiskTest, HoldsTheFiltersData) {
