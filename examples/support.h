@@ -18,7 +18,9 @@ inline void Check(DiskLibError error, const char* what) {
 // A folder that goes with all that is in it.
 class ExampleFolder {
 public:
-    ExampleFolder() : mPath(std::filesystem::temp_directory_path() / "quellixer-XXXXXX") {
+    explicit ExampleFolder(
+        const std::filesystem::path& parent = std::filesystem::temp_directory_path())
+        : mPath(parent / "quellixer-XXXXXX") {
         if (mkdtemp(mPath.data()) == nullptr) {
             std::perror("Could not make a folder");
             std::exit(1);

@@ -2,7 +2,10 @@
 
 #include <errno.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 
@@ -22,14 +25,37 @@ int RefuseIoctl(int descriptor, uint32_t command, void* argument) {
     return -1;
 }
 
-int OpenWithoutLock(const char* path, int flags, uint32_t, mode_t mode) {
-    return open(path, flags, mode);
+// 0 or an errno value. Those who only read share the file.
+int Lock(int file, const char* path, int flags) {
+    const int lock = (flags & O_ACCMODE) == O_RDONLY ? LOCK_SH : LOCK_EX;
+    if (flock(file, lock | LOCK_NB) != 0) {
+        return errno == EWOULDBLOCK ? EBUSY : errno;
+    }
+    struct stat opened;
+    struct stat named;
+    const bool isNamed = fstat(file, &opened) == 0 && stat(path, &named) == 0 &&
+                         opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+    return isNamed ? 0 : ENOENT;  // else it was renamed before it was locked
+}
+
+int OpenOnLinux(const char* path, int flags, uint32_t lock, mode_t mode) {
+    const int file = open(path, flags, mode);
+    if (file < 0 || lock == 0 || Kernel_GetHost() != KernelHost::LockingLinux) {
+        return file;
+    }
+    const int error = Lock(file, path, flags);
+    if (error == 0) {
+        return file;
+    }
+    close(file);
+    errno = error;
+    return -1;
 }
 
 const KernelInterface absentKernel = {
     .Syscall = RefuseSyscall,
     .Ioctl = RefuseIoctl,
-    .Open = OpenWithoutLock,
+    .Open = OpenOnLinux,
 };
 
 std::atomic<const KernelInterface*> installed{&absentKernel};

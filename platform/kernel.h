@@ -76,6 +76,9 @@ enum class KernelHost {
     Detected,    // by the name of the running system
     Linux,       // never the hypervisor
     Hypervisor,  // always the hypervisor
+    // Linux whose files can be locked as they are opened, by flock(), as catalogs of first-class
+    // disks need it. It holds among the processes that choose this.
+    LockingLinux,
 };
 
 extern "C" {
@@ -94,8 +97,7 @@ uint32_t Kernel_SyscallWithArguments(uint32_t number, const uint64_t arguments[6
 // operating system.
 int Kernel_Ioctl(int descriptor, uint32_t command, void* argument);
 
-// As open(); see KernelInterface for `lock`. Where there is no kernel to grant it the file is
-// opened without.
+// As open(); see KernelInterface for `lock`. On plain Linux the file is opened without.
 int Kernel_Open(const char* path, int flags, uint32_t lock, mode_t mode);
 }
 

@@ -7,6 +7,7 @@
 #include "base/str.h"
 #include "catalog/fsInt.h"
 #include "io/file.h"
+#include "platform/kernel.h"
 #include "system/utilSleep.h"
 
 namespace HrbLib {
@@ -268,7 +269,8 @@ ECode FS::List(EPathType type, const std::string& directory, const std::string& 
 }
 
 bool FSObj::SupportsLocks() const {
-    return File_SupportsMandatoryLock(mRoot.c_str());
+    return File_SupportsMandatoryLock(mRoot.c_str()) ||
+           Kernel_GetHost() == KernelHost::LockingLinux;
 }
 
 ECode FSObj::Ensure() {

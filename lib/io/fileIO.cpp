@@ -82,11 +82,13 @@ uint32_t ResolveLocks(uint32_t access) {
 }
 
 uint32_t KernelLock(uint32_t access) {
-    if (HostType_OSIsMlb()) {
-        for (const auto& [bit, flag] : kernelLocks) {
-            if (access & bit) {
-                return flag;
-            }
+    if (!HostType_OSIsMlb()) {
+        constexpr uint32_t ofLinux = FILEIO_OPEN_ACCESS_KERNEL_LOCK;
+        access &= Kernel_GetHost() == KernelHost::LockingLinux ? ofLinux : 0;
+    }
+    for (const auto& [bit, flag] : kernelLocks) {
+        if (access & bit) {
+            return flag;
         }
     }
     return 0;

@@ -9,7 +9,6 @@
 #include "catalog/catalogInt.h"
 #include "catalog/diskInventory.h"
 #include "support/diskFixture.h"
-#include "support/lockingKernel.h"
 #include "support/logCapture.h"
 #include "support/simulatedKernel.h"
 
@@ -34,16 +33,14 @@ protected:
         if (!SimulatedKernel::Available()) {
             GTEST_SKIP() << "no rights to mount";
         }
-        signal(SIGIO, SIG_IGN);
         fs::create_directories(volume);
-        mKernel = std::make_unique<LockingKernel>();
-        Kernel_SetHost(KernelHost::Linux);
+        Kernel_SetHost(KernelHost::LockingLinux);
         ASSERT_EQ(DatastorePath::Create(volume, mDatastore), ECode::Success);
         HrbCatalog_Init();
     }
     void TearDown() override {
         HrbCatalog_Reset();
-        mKernel.reset();
+        Kernel_SetHost(KernelHost::Detected);
         tse::IgnoreError();
         if (mDatastore != nullptr) {
             fs::remove_all(volume);
@@ -69,13 +66,8 @@ protected:
         return path->Value().substr(sizeof volume);
     }
 
-    // The hypervisor's own host type is asked for when a catalog starts. Afterwards the kernel
-    // alone matters, and the disks can be those of an ordinary host.
     ECode Subscribe() {
-        Kernel_SetHost(KernelHost::Hypervisor);
-        const ECode result = gCatalog->SubscribeDatastore(mDatastore);
-        Kernel_SetHost(KernelHost::Linux);
-        return result;
+        return gCatalog->SubscribeDatastore(mDatastore);
     }
 
     void MakeDisk(const std::string& name, uint8_t number) {
@@ -106,7 +98,6 @@ protected:
         return gCatalog->ReconcileInventory(param);
     }
 
-    std::unique_ptr<LockingKernel> mKernel;
     std::shared_ptr<DatastorePath> mDatastore;
     uint64_t mPts = 0;
 };
@@ -182,7 +173,6 @@ TEST_F(HostCatalogTest, SuspendsAndLeavesDatastores) {
     // A provider can subscribe a datastore when it is needed.
     struct Subscriber : IValidatorProvider {
         ECode ValidateDatastore(const std::shared_ptr<DatastorePath>& datastore) const override {
-            Kernel_SetHost(KernelHost::Hypervisor);
             return gCatalog->SubscribeDatastore(datastore);
         }
     };
@@ -369,7 +359,6 @@ TEST_F(HostCatalogTest, TellsInventoriesWhatChanged) {
     uint64_t tidy = 0;
     EXPECT_EQ(inventory.GetTidyVClock(mDatastore, tidy), ECode::Success);
     EXPECT_GT(tidy, 1);
-    Kernel_SetHost(KernelHost::Hypervisor);
     ASSERT_EQ(gCatalog->Reset(mDatastore), ECode::Success);
     EXPECT_EQ(delta(late), "all ");
     EXPECT_EQ(inventory.Delta(mDatastore, "\x0a\xff", nullptr, nullptr, nullptr, token),
