@@ -111,9 +111,21 @@ private:
         if (DiskLibOk(error)) {
             error = ChooseKey(source, &record);
         }
+        if (DiskLibOk(error) && isMap && IsMapOf(source, mSpec->deviceName)) {
+            return DiskLib_Create(&record, nullptr, nullptr);  // the data is there
+        }
         return DiskLibOk(error)
                    ? DiskLib_Clone(source, &record, mProgress->function, mProgress->data)
                    : error;
+    }
+
+    static bool IsMapOf(DiskLibHandle disk, const char* device) {
+        DiskLibInfo* info = nullptr;
+        DiskLib_GetInfo(disk, &info);
+        const bool isMap = info != nullptr && info->devicePath != nullptr &&
+                           strcmp(info->devicePath, device) == 0;
+        DiskLib_FreeInfo(info);
+        return isMap;
     }
 
     // Without a key the copy of an encrypted disk is encrypted like it, if the policy has a filter

@@ -1,10 +1,9 @@
 // First-class disks that are encrypted, and snapshots that the storage takes.
 #include <algorithm>
-#include <map>
 
 #include "firstClassDisks.h"
-#include "object/keyLocator.h"
-#include "support/keys.h"
+#include "keyProvider.h"
+#include "support/testFilters.h"
 
 namespace {
 
@@ -15,29 +14,9 @@ class CryptoTest : public FirstClassDiskTest {
 protected:
     void SetUp() override {
         FirstClassDiskTest::SetUp();
-        if (IsSkipped()) {
-            return;
+        if (!IsSkipped()) {
+            TestFilters::KnowPolicies();
         }
-        // Once it is loaded, its file must stay as it is.
-        fs::copy_file(TEST_PLUGINS "/testPolicies.so", "/lib64/libsurnelCommon.so",
-                      fs::copy_options::skip_existing);
-        // A key provider with keys for all ids, until it has lost one.
-        KeyLocator_SetSource([](const KeyLocator* link, CryptoKey** key) {
-            const std::string id = KeyLocator_GetIndirect(link)->fqid.keyId;
-            if (id == lost) {
-                return KEYLOC_ERROR_NEED_KEY;
-            }
-            if (!keys.contains(id)) {
-                keys[id] = GenerateKey("AES-256");
-            }
-            *key = CryptoKey_Clone(keys[id].get());
-            return KEYLOC_ERROR_SUCCESS;
-        });
-    }
-    void TearDown() override {
-        KeyLocator_SetSource(nullptr);
-        lost.clear();
-        FirstClassDiskTest::TearDown();
     }
 
     // As a host makes it without I/O filters.
@@ -62,15 +41,8 @@ protected:
             << Reason();
         return info->uuid;
     }
-    std::string KeyOf(const std::shared_ptr<DiskUuid>& uuid) {
-        std::shared_ptr<DiskInfo> info;
-        EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kKey, info), ECode::Success)
-            << Reason();
-        return info != nullptr ? info->keyProviderId + "/" + info->keyId : "";
-    }
 
-    static inline std::map<std::string, OwnedCryptoKey> keys;
-    static inline std::string lost;
+    KeyProvider mKeys;
 };
 
 TEST_F(CryptoTest, KeysChangeAndGo) {
@@ -85,7 +57,7 @@ TEST_F(CryptoTest, KeysChangeAndGo) {
               ECode::BadState);
     ASSERT_EQ(mDisks.Recrypt(mDatastore, uuid, second, "", "", nullptr, nullptr), ECode::Success)
         << Reason();
-    lost = "first";
+    mKeys.Lose("first");
     EXPECT_EQ(KeyOf(uuid), "provider/second");
     EXPECT_EQ(PathOf(uuid), path);
     Check(uuid, model);
@@ -100,7 +72,7 @@ TEST_F(CryptoTest, KeysChangeAndGo) {
     EXPECT_EQ(NumDescriptors(), 0);
     ASSERT_EQ(mDisks.Decrypt(mDatastore, uuid, "", "thin", nullptr, nullptr), ECode::Success)
         << Reason();
-    lost = "second";
+    mKeys.Lose("second");
     EXPECT_EQ(KeyOf(uuid), "/");
     EXPECT_FALSE(fs::exists(path));
     Check(uuid, model);
@@ -145,7 +117,7 @@ TEST_F(CryptoTest, CopiesNeedAPolicyThatFits) {
     EXPECT_EQ(mDisks.Clone(mDatastore, secret, param, clone, mPts), ECode::InvalidArgument);
     param.crypto.type = DiskCrypto::kDecrypt;
     ASSERT_EQ(mDisks.Clone(mDatastore, secret, param, clone, mPts), ECode::Success) << Reason();
-    lost = "first";
+    mKeys.Lose("first");
     Check(clone->uuid, model, mOther);
 }
 

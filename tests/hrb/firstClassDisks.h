@@ -1,14 +1,13 @@
 // A host with two datastores for first-class disks.
 #pragma once
 
-#include <csignal>
 #include <filesystem>
 
 #include "catalog/catalog.h"
 #include "hrb/disk.h"
 #include "hrb/diskUtilInt.h"
+#include "platform/kernel.h"
 #include "support/diskFixture.h"
-#include "support/lockingKernel.h"
 #include "support/simulatedKernel.h"
 
 using namespace HrbLib;
@@ -24,17 +23,12 @@ protected:
         if (!SimulatedKernel::Available()) {
             GTEST_SKIP() << "no rights to mount";
         }
-        signal(SIGIO, SIG_IGN);
-        for (const char* path : {volume, otherVolume}) {
-            fs::create_directories(path);
-        }
-        mKernel = std::make_unique<LockingKernel>();
+        StartHost();
         ASSERT_EQ(DatastorePath::Create(volume, mDatastore), ECode::Success);
         ASSERT_EQ(DatastorePath::Create(otherVolume, mOther), ECode::Success);
         HrbLib_Init();
         ASSERT_EQ(gCatalog->SubscribeDatastore(mDatastore), ECode::Success);
         ASSERT_EQ(gCatalog->SubscribeDatastore(mOther), ECode::Success);
-        Kernel_SetHost(KernelHost::Linux);  // whose disks need no kernel
     }
     void TearDown() override {
         if (mDatastore != nullptr) {
@@ -42,10 +36,16 @@ protected:
             fs::remove_all(volume);
             fs::remove_all(otherVolume);
         }
-        mKernel.reset();
+        Kernel_SetHost(KernelHost::Detected);
         tse::IgnoreError();
     }
 
+    virtual void StartHost() {
+        for (const char* path : {volume, otherVolume}) {
+            fs::create_directories(path);
+        }
+        Kernel_SetHost(KernelHost::LockingLinux);
+    }
     static std::string Reason() {
         return tse::gErr != nullptr ? tse::gErr->message.str() : "";
     }
@@ -111,18 +111,22 @@ protected:
         }
         return text;
     }
+    std::string KeyOf(const std::shared_ptr<DiskUuid>& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(mDisks.GetInfo(mDatastore, uuid, DiskInfo::kKey, info), ECode::Success)
+            << Reason();
+        return info != nullptr ? info->keyProviderId + "/" + info->keyId : "";
+    }
     static size_t NumDescriptors(const char* path = volume) {
         size_t count = 0;
         for (const auto& file : fs::recursive_directory_iterator(path)) {
-            // Their data files have a longer name.
-            constexpr size_t length = 32;
+            const std::string name = file.path().filename();
             count +=
-                file.path().extension() == ".kelp" && file.path().stem().string().size() == length;
+                name.size() > 32 && name.ends_with(".kelp") && name.find('-') == std::string::npos;
         }
         return count;
     }
 
-    std::unique_ptr<LockingKernel> mKernel;
     std::shared_ptr<DatastorePath> mDatastore;
     std::shared_ptr<DatastorePath> mOther;
     DiskImpl mDisks;

@@ -9,8 +9,9 @@
 namespace {
 
 struct Filters {
-    FiltLibFilterConfig config;  // first, for the way back
-    std::vector<std::string> names;
+    FiltLibFilterConfig config;        // first, for the way back
+    std::vector<std::string> names;    // such as "cache-29"
+    std::vector<std::string> classes;  // by which these begin
     std::vector<FiltLibFilterEntry> entries;
     std::vector<FiltLibFilterEntry*> list;
 };
@@ -25,10 +26,12 @@ Filters* Read(const std::string& policy) {
         const size_t start = policy.rfind(before, end) + before.size();
         if (start < end) {
             filters->names.push_back(policy.substr(start, end - start));
+            const std::string& name = filters->names.back();
+            filters->classes.push_back(name.substr(0, name.find('-')));
         }
     }
-    for (std::string& name : filters->names) {
-        filters->entries.push_back({name.data(), nullptr, 0, none});
+    for (size_t i = 0; i < filters->names.size(); i++) {
+        filters->entries.push_back({filters->names[i].data(), filters->classes[i].data(), 0, none});
     }
     for (FiltLibFilterEntry& entry : filters->entries) {
         filters->list.push_back(&entry);
