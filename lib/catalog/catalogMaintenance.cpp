@@ -3,6 +3,7 @@
 #include <random>
 
 #include "catalog/catalogInt.h"
+#include "hrb/draftsInt.h"
 #include "hrb/treeSearch.h"
 
 namespace HrbLib {
@@ -157,6 +158,9 @@ ECode Catalog::ReconcileInventory(const DatastoreReconcileParam& param) {
             return tse::Modified(result, ECode::Db);
         }
     }
+    // Those that never were finished first: other records may name them.
+    std::ranges::partition(
+        keys, [](const CatalogKey& key) { return IsDraft(*DiskUuid::Create(key.Uuid())); });
     Progress progress(param);
     for (const CatalogKey& key : keys) {
         if (mState->cancelled) {

@@ -4,6 +4,7 @@
 
 #include "catalog/catalogInt.h"
 #include "catalog/sync_token.pb.h"
+#include "hrb/draftsInt.h"
 
 #define INVENTORY_LOG(level, format, ...) \
     Log_Level(level, "HRBLIB-DiskImpl:DiskInventory:" format "\n" __VA_OPT__(, ) __VA_ARGS__)
@@ -43,7 +44,10 @@ ECode DiskInventoryImpl::List(const std::shared_ptr<DatastorePath>& datastore,
         disks.clear();
         disks.reserve(keys.size());
         for (const CatalogKey& key : keys) {
-            disks.push_back(DiskUuid::Create(key.Uuid()));
+            const std::shared_ptr<DiskUuid> uuid = DiskUuid::Create(key.Uuid());
+            if (!IsDraft(*uuid)) {
+                disks.push_back(uuid);
+            }
         }
     }
     return result;

@@ -6,6 +6,7 @@
 #include "base/owned.h"
 #include "catalog/catalogInt.h"
 #include "hrb/diskInspectionInt.h"
+#include "hrb/draftsInt.h"
 
 #define VALIDATOR_LOG(format, ...) \
     Log("HRBLIB-DiskValidator:" format "\n" __VA_OPT__(, ) __VA_ARGS__)
@@ -47,6 +48,23 @@ OwnedDisk OpenForInspection(const std::shared_ptr<DiskPath>& path) {
     return nullptr;
 }
 
+// Whoever was making the disk has ended, or it seems so: only one of the two gets the record.
+ECode GiveUpDraft(const std::shared_ptr<DatastorePath>& datastore,
+                  const std::shared_ptr<DiskUuid>& draft, const std::shared_ptr<DiskPath>& path) {
+    uint64_t pts = 0;
+    ECode result = gCatalog->Remove(datastore, draft, pts);
+    if (result != ECode::Success) {
+        return result;
+    }
+    VALIDATOR_LOG("Deleting %s, which was never finished", path->CValue());
+    result = DeleteDraftFiles(path->Value());
+    if (result == ECode::Success) {
+        return result;
+    }
+    tse::LogAndHandleError(result);  // for another try
+    return gCatalog->Add(datastore, draft, path, StorageData::kTentativeExistence, pts);
+}
+
 bool HasKey(DiskLibHandle disk, const char* key) {
     char* value = nullptr;
     const bool read = DiskLib_DBGet(disk, key, &value) == DISKLIB_SUCCESS;
@@ -62,6 +80,12 @@ ECode DiskValidator::ValidateExistance(EReconcileExistance kind, DatastoreReconc
     const std::string id = uuid->AsString();
     VALIDATOR_LOG("Validating the existance of path - %s with corresponding uuid %s",
                   path->CValue(), id.c_str());
+    if (IsDraft(*uuid)) {
+        return param.reportOnly ? ECode::Success : GiveUpDraft(param.datastore, uuid, path);
+    }
+    if (kind == kExistanceTentative && IsDraft(param.datastore, path->Value())) {
+        return ECode::Success;  // what comes of it shows later
+    }
     bool found = false;
     ECode result = FindDescriptor(path, found);
     if (result != ECode::Success) {

@@ -5,6 +5,7 @@
 #include "catalog/diskValidator.h"
 #include "catalog/storage_data.pb.h"
 #include "hrb/diskInspectionInt.h"
+#include "hrb/draftsInt.h"
 #include "io/file.h"
 
 #define VALIDATOR_LOG(level, format, ...) \
@@ -225,6 +226,9 @@ ECode Validator::Reconcile(const DatastoreReconcileParam& param, const std::stri
     result = gCatalog->Get(param.datastore, uuid, record);
     if (result == ECode::NotFound) {
         tse::IgnoreError();
+        if (IsDraft(param.datastore, path)) {
+            return ECode::Success;
+        }
         if (param.reportOnly) {
             VALIDATOR_LOG(logInfo,
                           "Uuid %s and Path %s needs to be added to HRB catalog of datastore %s",
@@ -240,7 +244,8 @@ ECode Validator::Reconcile(const DatastoreReconcileParam& param, const std::stri
         if (param.reportOnly || (result = record->DiskPath(recorded)) != ECode::Success) {
             return result;
         }
-        if (File_IsSameFile(recorded->CValue(), path.c_str()) || !MayMove(recorded, links, id)) {
+        if (File_IsSameFile(recorded->CValue(), path.c_str()) || !MayMove(recorded, links, id) ||
+            IsDraft(param.datastore, path)) {
             return ECode::Success;
         }
         result = gCatalog->UpdatePath(param.datastore, uuid, disk, pts);

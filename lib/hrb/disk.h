@@ -1,5 +1,6 @@
 // First-class disks: disks that a datastore's catalog knows by an identity of their own.
 //
+//     Kernel_SetHost(KernelHost::LockingLinux);  // on plain Linux (platform/kernel.h)
 //     HrbLib::HrbLib_Init();
 //     HrbLib::gCatalog->SubscribeDatastore(datastore);
 //     const HrbLib::DiskImpl disks;
@@ -169,10 +170,10 @@ public:
     // The newest first; all links below the running point unless only snapshots are asked for.
     virtual ECode GetSnapshotInfo(const Datastore& datastore, const Uuid& uuid, bool onlySnapshots,
                                   std::vector<std::shared_ptr<DiskSnapshot>>& snapshots) const = 0;
-    // Copies a snapshot into a new first-class disk, in a folder if one is named. `provisioning` is
-    // "thin", "lazyZeroedThick", "eagerZeroedThick" or empty.
+    // Copies a snapshot into a new first-class disk, in a folder if one is named. Linked clones
+    // are refused. `provisioning` is "thin", "lazyZeroedThick", "eagerZeroedThick" or empty.
     virtual ECode CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
-                                         const Snapshot& snapshot, const Name& name,
+                                         const Snapshot& snapshot, const Name& name, bool linked,
                                          const std::string& policy, const std::string& provisioning,
                                          const DiskCrypto& crypto, const Datastore& folder,
                                          Uuid& newUuid, uint64_t& pts, DiskLibProgressFunc progress,
@@ -276,7 +277,7 @@ public:
     ECode GetSnapshotInfo(const Datastore& datastore, const Uuid& uuid, bool onlySnapshots,
                           std::vector<std::shared_ptr<DiskSnapshot>>& snapshots) const override;
     ECode CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
-                                 const Snapshot& snapshot, const Name& name,
+                                 const Snapshot& snapshot, const Name& name, bool linked,
                                  const std::string& policy, const std::string& provisioning,
                                  const DiskCrypto& crypto, const Datastore& folder, Uuid& newUuid,
                                  uint64_t& pts, DiskLibProgressFunc progress,

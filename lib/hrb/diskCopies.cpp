@@ -158,12 +158,14 @@ ECode DiskImpl::Clone(const Datastore& datastore, const Uuid& uuid, const DiskCl
     if (result != ECode::Success) {
         return result;
     }
-    Util::DiskGuard guard(param.datastore, made);
-    guard.Add(clone);
-    result = gCatalog->Add(param.datastore, made, clone, StorageData::kTentativeExistence, pts);
+    Util::DiskGuard guard(param.datastore, made, clone);
+    result = guard.Begin();
+    if (result == ECode::Success) {
+        result = gCatalog->Add(param.datastore, made, clone, StorageData::kTentativeExistence, pts);
+    }
     if (result == ECode::Success) {
         const CopyMark copying(param.datastore, made);
-        result = JptClient(true).CopyFile(source, param, clone, guard);
+        result = JptClient(true).CopyFile(source, param, clone);
     }
     Info before;
     if (result == ECode::Success) {
@@ -184,6 +186,9 @@ ECode DiskImpl::Clone(const Datastore& datastore, const Uuid& uuid, const DiskCl
     Info after;
     if (result == ECode::Success) {
         result = Util::GetDiskInfo(clone, DiskInfo::kAll, after);
+    }
+    if (result == ECode::Success) {
+        result = guard.Finish();
     }
     if (result == ECode::Success) {
         result = Settle(param.datastore, made, clone, pts);
@@ -248,9 +253,12 @@ ECode DiskImpl::Relocate(const Datastore& datastore, const Uuid& uuid,
     if (result != ECode::Success) {
         return result;
     }
-    Util::DiskGuard guard(param.datastore, uuid);
+    Util::DiskGuard guard(param.datastore, uuid, copy);
     auto client = std::make_unique<JptClient>(false);
-    result = client->CopyFile(source, param, copy, guard);
+    result = guard.Begin();
+    if (result == ECode::Success) {
+        result = client->CopyFile(source, param, copy);
+    }
     if (result == ECode::Success) {
         result = Util::LabelWholeDisk(copy, uuid, before->name, before->createTime,
                                       before->controlFlags);
@@ -263,6 +271,9 @@ ECode DiskImpl::Relocate(const Datastore& datastore, const Uuid& uuid,
         result = Util::GetDiskInfo(copy, DiskInfo::kAll, after);
     }
     uint64_t pts = 0;
+    if (result == ECode::Success) {
+        result = guard.Finish();
+    }
     if (result == ECode::Success) {
         result = AddRecord(param.datastore, uuid, copy, pts);
     }

@@ -89,6 +89,9 @@ ECode Replace(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     if (result == ECode::Success) {
         result = Util::LabelWholeDisk(copy, uuid, info->name, info->createTime, info->controlFlags);
     }
+    if (result == ECode::Success) {
+        result = guard.Finish();
+    }
     uint64_t pts = 0;
     if (result == ECode::Success) {
         Log("Updating diskpath to point to newly cloned path. oldPath = %s, newPath = %s\n",
@@ -146,9 +149,11 @@ ECode Rewrite(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     if (result != ECode::Success) {
         return result;
     }
-    Util::DiskGuard guard(datastore, uuid);
-    guard.Add(copy);
-    result = Util::CopyDisk(source.get(), copy, request, progress, progressData);
+    Util::DiskGuard guard(datastore, uuid, copy);
+    result = guard.Begin();
+    if (result == ECode::Success) {
+        result = Util::CopyDisk(source.get(), copy, request, progress, progressData);
+    }
     return result == ECode::Success ? Replace(datastore, uuid, disk, copy, source, guard) : result;
 }
 

@@ -142,21 +142,26 @@ ECode DiskImpl::Create(const DiskCreateParam& request, Info& info, uint64_t& pts
     if (result == ECode::Success) {
         result = Util::GenerateDiskPath(request.datastore, path);
     }
-    if (result == ECode::Success) {
-        result = Util::CreateDisk(request, path, progress, progressData);
-    }
     if (result != ECode::Success) {
         return result;
     }
     DISK_LOG("HRB creating disk = %s uuid=%s", path->CValue(), uuid->AsString().c_str());
-    Util::DiskGuard guard(datastore, uuid);
-    guard.Add(path);
+    Util::DiskGuard guard(datastore, uuid, path);
+    result = guard.Begin();
+    if (result == ECode::Success) {
+        result = Util::CreateDisk(request, path, progress, progressData);
+    }
     OfflineDiskDDBHandle keys(path);
     const int32_t flags = request.changeTracking ? Util::kChangeTrackingBit : 0;
-    result = Util::LabelDisk(keys, uuid, path, request.name, Util::kNow, flags, true, false);
+    if (result == ECode::Success) {
+        result = Util::LabelDisk(keys, uuid, path, request.name, Util::kNow, flags, true, false);
+    }
     Info made;
     if (result == ECode::Success) {
         result = Util::GetDiskInfo(path, DiskInfo::kAll, made);
+    }
+    if (result == ECode::Success) {
+        result = guard.Finish();
     }
     if (result == ECode::Success) {
         result = AddRecord(datastore, uuid, path, pts);
@@ -467,6 +472,9 @@ ECode DiskImpl::GetInaccessibleAncestorPath(const Path& disk, Path& ancestor) co
 }
 
 uint64_t DiskImpl::GetUsedSpaceForDiskChain(const Path& disk) const {
+    if (disk == nullptr) {
+        return static_cast<uint64_t>(Refuse("path is null"));
+    }
     OwnedDisk open;
     OwnedDiskLibInfo info;
     if (OpenDisk(disk->Value(), OPEN_NOIO | OPEN_PARENT, open, &info) != ECode::Success) {
@@ -587,11 +595,14 @@ ECode DiskImpl::GetSnapshotInfo(const Datastore& datastore, const Uuid& uuid, bo
 }
 
 ECode DiskImpl::CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& uuid,
-                                       const Snapshot& snapshot, const Name& name,
+                                       const Snapshot& snapshot, const Name& name, bool linked,
                                        const std::string& policy, const std::string& provisioning,
                                        const DiskCrypto& crypto, const Datastore& folder,
                                        Uuid& newUuid, uint64_t& pts, DiskLibProgressFunc progress,
                                        void* progressData) const {
+    if (linked) {
+        return Refuse("Linked Clones are not supported.");
+    }
     Path source;
     ECode result = FindDisk(datastore, uuid, source);
     if (result == ECode::Success && (snapshot == nullptr || name == nullptr)) {
@@ -608,12 +619,14 @@ ECode DiskImpl::CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& u
     if (result != ECode::Success) {
         return result;
     }
-    Util::DiskGuard guard(datastore, made);
-    guard.Add(path);
+    Util::DiskGuard guard(datastore, made, path);
     OfflineDiskDDBHandle keys(path);
-    result = DiskSnapshotProviderFactory::GetProvider()->ResurfaceSnapshot(
-        source, snapshot->AsString(), path, false, policy, provisioning, crypto, progress,
-        progressData);
+    result = guard.Begin();
+    if (result == ECode::Success) {
+        result = DiskSnapshotProviderFactory::GetProvider()->ResurfaceSnapshot(
+            source, snapshot->AsString(), path, false, policy, provisioning, crypto, progress,
+            progressData);
+    }
     if (result == ECode::Success && !policy.empty()) {
         result = Util::UpdateDiskPolicy(path, policy, "", nullptr, nullptr);
     }
@@ -623,6 +636,9 @@ ECode DiskImpl::CreateDiskFromSnapshot(const Datastore& datastore, const Uuid& u
     if (result == ECode::Success) {
         result = Util::LabelDisk(keys, made, path, name, Util::kNow, Util::kChangeTrackingBit,
                                  false, false);
+    }
+    if (result == ECode::Success) {
+        result = guard.Finish();
     }
     if (result == ECode::Success) {
         result = AddRecord(datastore, made, path, pts);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "hrb/diskUtilInt.h"
+#include "hrb/draftsInt.h"
 #include "io/file.h"
 
 namespace HrbLib {
@@ -11,6 +12,10 @@ ECode FindDisk(const std::shared_ptr<DatastorePath>& datastore,
                const std::shared_ptr<DiskUuid>& uuid, std::shared_ptr<DiskPath>& path,
                std::shared_ptr<StorageData>* record) {
     ECode result = Util::ValidateDiskParam(datastore, uuid);
+    if (result == ECode::Success && IsDraft(*uuid)) {
+        tse::SetError(ECode::NotFound, "The disk isn't finished");
+        return ECode::NotFound;
+    }
     std::shared_ptr<StorageData> found;
     if (result == ECode::Success) {
         result = gCatalog->Get(datastore, uuid, found);

@@ -65,17 +65,29 @@ ECode Util::CreateDiskSnapshot(const std::shared_ptr<DiskUuid>& uuid,
     std::shared_ptr<DiskPath> child;
     ECode result = SnapshotUuid::GenerateRandom(made);
     if (result == ECode::Success) {
+        result = NameLink(*disk, *made, child);
+    }
+    Draft draft(datastore, child);
+    if (result == ECode::Success) {
+        result = draft.Begin();
+    }
+    if (result == ECode::Success) {
         result = DiskSnapshotProviderFactory::GetProvider()->CreateSnapshot(
             disk, made, InformationOf(*made, description), child);
     }
     if (result != ECode::Success) {
+        const KeepPendingError keep;
+        draft.Finish();
         return result;
     }
-    StampRunningPoint(child);
-    Log("Updating diskpath to point to newly created child path. uuid = %s, oldPath = %s, "
-        "newPath = %s\n",
-        uuid->AsString().c_str(), disk->CValue(), child->CValue());
-    result = gCatalog->UpdatePath(datastore, uuid, child, pts);
+    result = draft.Finish();
+    if (result == ECode::Success) {
+        StampRunningPoint(child);
+        Log("Updating diskpath to point to newly created child path. uuid = %s, oldPath = %s, "
+            "newPath = %s\n",
+            uuid->AsString().c_str(), disk->CValue(), child->CValue());
+        result = gCatalog->UpdatePath(datastore, uuid, child, pts);
+    }
     if (result != ECode::Success && !IsRecorded(datastore, uuid, child)) {
         RemoveSnapshot(disk, child);  // else the disk's next write would cut it off
         return result;

@@ -214,15 +214,10 @@ public:
                          std::shared_ptr<DiskPath>& child) const override {
         SNAPSHOT_LOG("Creating snapshot for diskPath: %s", disk->CValue());
         DiskKeys keys;
-        ECode result = ToDiskKeys(information, keys);
-        std::string directory;
-        if (result == ECode::Success) {
-            result = disk->GetDirectoryName(directory);
-        }
         std::shared_ptr<DiskPath> path;
+        ECode result = ToDiskKeys(information, keys);
         if (result == ECode::Success) {
-            result = DiskPath::Create(directory + "/" + uuid->AsHexString() + DiskPath::kExtension,
-                                      path);
+            result = NameLink(*disk, *uuid, path);
         }
         if (result == ECode::Success) {
             SNAPSHOT_LOG("Creating child disk for diskPath: %s, childPath: %s", disk->CValue(),
@@ -353,29 +348,28 @@ public:
         if (result == ECode::Success) {
             result = SnapshotUuid::GenerateRandom(name);
         }
-        std::string directory;
+        std::shared_ptr<DiskPath> aside;
         if (result == ECode::Success) {
-            result = disk->GetDirectoryName(directory);
+            result = NameLink(*disk, *name, aside);
         }
         if (result != ECode::Success) {
             return result;
         }
         // The old running point is kept until there is a new one.
-        const std::string aside = directory + "/" + name->AsHexString() + DiskPath::kExtension;
-        DiskLibError error = DiskLib_Rename(disk->CValue(), aside.c_str(), nullptr);
+        DiskLibError error = DiskLib_Rename(disk->CValue(), aside->CValue(), nullptr);
         if (!DiskLibOk(error)) {
             return DiskFailure(error, "DiskLib_Rename", disk->Value());
         }
         result = CreateChildDisk(snapshot, disk, CREATE_FILTER_KIND7);
         if (result != ECode::Success) {
-            error = DiskLib_Rename(aside.c_str(), disk->CValue(), nullptr);
+            error = DiskLib_Rename(aside->CValue(), disk->CValue(), nullptr);
             if (!DiskLibOk(error)) {
                 Warning("HRBLIB-DiskLibSnapshotProvider: The disk '%s' is now called '%s': %s\n",
-                        disk->CValue(), aside.c_str(), DiskLib_Err2String(error));
+                        disk->CValue(), aside->CValue(), DiskLib_Err2String(error));
             }
             return result;
         }
-        result = DeleteLink(aside);
+        result = DeleteLink(aside->Value());
         for (size_t i = 0; i < chain.index && result == ECode::Success; i++) {
             result = DeleteLink(chain.below[i]->path);
         }
@@ -578,6 +572,12 @@ private:
 };
 
 }  // namespace
+
+ECode NameLink(const DiskPath& disk, const SnapshotUuid& uuid, std::shared_ptr<DiskPath>& link) {
+    std::string directory;
+    disk.GetDirectoryName(directory);
+    return DiskPath::Create(directory + "/" + uuid.AsHexString() + DiskPath::kExtension, link);
+}
 
 void RemoveSnapshot(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr<DiskPath>& child) {
     const KeepPendingError keep;

@@ -178,6 +178,7 @@ ECode ObjectFailure(ObjLibError error, const char* function) {
 ECode DeleteLink(const std::string& path) {
     const DiskLibError error = DiskLib_Unlink(path.c_str(), nullptr);
     if (DiskLibOk(error)) {
+        File_UnlinkIfExists((path + "~").c_str());  // of a host that ended while it changed a key
         return ECode::Success;
     }
     const ECode result = DiskFailure(error, "DiskLib_Unlink", path);
@@ -334,18 +335,19 @@ ECode Util::CopyDisk(DiskLibHandle source, const std::shared_ptr<DiskPath>& disk
 }
 
 Util::DiskGuard::~DiskGuard() {
+    if (mIsAccepted) {
+        return;
+    }
     const KeepPendingError keep;
-    for (size_t i = mLinks.size(); i-- > 0;) {
-        const ECode result = DeleteLink(mLinks[i]->Value());
+    const ECode deleted = DeleteDraftFiles(mDisk->Value());
+    const ECode removed = RemoveRecordOf(mDatastore, mUuid, mDisk);
+    for (const ECode result : {deleted, removed}) {
         if (result != ECode::Success && result != ECode::NotFound) {
             tse::LogAndHandleError(result);
         }
     }
-    for (const std::shared_ptr<DiskPath>& link : mLinks) {
-        const ECode result = RemoveRecordOf(mDatastore, mUuid, link);
-        if (result != ECode::Success && result != ECode::NotFound) {
-            tse::LogAndHandleError(result);
-        }
+    if (deleted == ECode::Success) {  // else the validator tries again
+        Finish();
     }
 }
 

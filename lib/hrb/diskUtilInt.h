@@ -11,6 +11,7 @@
 #include "hrb/diskMetadata.h"
 #include "hrb/diskParams.h"
 #include "hrb/diskSnapshots.h"
+#include "hrb/draftsInt.h"
 
 #define HRB_LOG(format, ...) Log("HRBLIB-Util:" format "\n" __VA_OPT__(, ) __VA_ARGS__)
 
@@ -43,6 +44,9 @@ ECode ReadObjectId(DiskLibHandle disk, std::string& id);
 
 // Deletes one link. After a failure it is still there.
 ECode DeleteLink(const std::string& path);
+
+// A name for another link of the disk.
+ECode NameLink(const DiskPath& disk, const SnapshotUuid& uuid, std::shared_ptr<DiskPath>& link);
 
 // A new running point on top of the parent.
 ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,
@@ -81,26 +85,23 @@ public:
                           const CopyRequest& request, DiskLibProgressFunc progress,
                           void* progressData);
 
-    // Deletes what was made in vain, unless it is accepted: links, each after those that were made
-    // later, and the record if it names one of them. The pending error stays.
-    class DiskGuard {
+    // Deletes a draft that isn't accepted, and the disk's record if that names it. The pending
+    // error stays.
+    class DiskGuard : public Draft {
     public:
-        DiskGuard(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskUuid> uuid)
-            : mDatastore(std::move(datastore)), mUuid(std::move(uuid)) {}
+        DiskGuard(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskUuid> uuid,
+                  std::shared_ptr<DiskPath> disk)
+            : Draft(std::move(datastore), std::move(disk)), mUuid(std::move(uuid)) {}
         ~DiskGuard();
         DiskGuard(const DiskGuard&) = delete;
         DiskGuard& operator=(const DiskGuard&) = delete;
-        void Add(const std::shared_ptr<DiskPath>& link) {
-            mLinks.push_back(link);
-        }
         void Accept() {
-            mLinks.clear();
+            mIsAccepted = true;
         }
 
     private:
-        const std::shared_ptr<DatastorePath> mDatastore;
         const std::shared_ptr<DiskUuid> mUuid;
-        std::vector<std::shared_ptr<DiskPath>> mLinks;
+        bool mIsAccepted = false;
     };
 
     // --- Deletion

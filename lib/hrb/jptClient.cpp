@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "hrb/draftsInt.h"
 #include "hrb/jptClientInt.h"
 #include "platform/jpt.h"
 
@@ -52,7 +53,7 @@ ECode JptClient::InitLocalSession() {
 }
 
 ECode JptClient::CopyFile(const std::shared_ptr<DiskPath>& source, const DiskRelocateParam& param,
-                          const std::shared_ptr<DiskPath>& destination, Util::DiskGuard& guard) {
+                          const std::shared_ptr<DiskPath>& destination) {
     std::shared_ptr<DiskPath> top = source;
     std::shared_ptr<DiskPath> parent;
     ECode result = InitLocalSession();
@@ -74,7 +75,7 @@ ECode JptClient::CopyFile(const std::shared_ptr<DiskPath>& source, const DiskRel
         file.destination = destination;
         file.parent = files.empty() ? nullptr : files.back().destination;
         if (i > 0) {
-            result = Util::GenerateDiskPath(param.datastore, file.destination);
+            result = NameDraftLink(destination, i, file.destination);
         }
         if (result == ECode::Success) {
             result = Describe(param, file);
@@ -82,7 +83,6 @@ ECode JptClient::CopyFile(const std::shared_ptr<DiskPath>& source, const DiskRel
         files.push_back(file);
     }
     for (size_t i = 0; i < files.size() && result == ECode::Success; i++) {
-        guard.Add(files[i].destination);
         result = TransferFile(param, files[i]);
     }
     return result;

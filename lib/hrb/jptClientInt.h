@@ -20,10 +20,9 @@ public:
     JptClient(const JptClient&) = delete;
     JptClient& operator=(const JptClient&) = delete;
 
-    // The disk's parents are copied to places of their own on the datastore. The guard gets every
-    // link before it is begun.
+    // The destination is a draft (draftsInt.h).
     ECode CopyFile(const std::shared_ptr<DiskPath>& source, const DiskRelocateParam& param,
-                   const std::shared_ptr<DiskPath>& destination, Util::DiskGuard& guard);
+                   const std::shared_ptr<DiskPath>& destination);
 
 private:
     struct TransferFileInfo {

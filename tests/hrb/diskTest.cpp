@@ -47,8 +47,8 @@ TEST_F(FirstClassDiskTest, LivesAWholeLife) {
 
     // A copy of a snapshot is a disk of its own.
     std::shared_ptr<DiskUuid> copy;
-    ASSERT_EQ(mDisks.CreateDiskFromSnapshot(mDatastore, uuid, first, NameOf("copy"), "", "thin", {},
-                                            nullptr, copy, mPts, nullptr, nullptr),
+    ASSERT_EQ(mDisks.CreateDiskFromSnapshot(mDatastore, uuid, first, NameOf("copy"), false, "",
+                                            "thin", {}, nullptr, copy, mPts, nullptr, nullptr),
               ECode::Success)
         << Reason();
     Check(copy, atFirst);

@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "catalog/catalogInt.h"
 #include "catalog/diskInventory.h"
 #include "failingCalls.h"
 #include "firstClassDisks.h"
@@ -40,20 +41,34 @@ protected:
         }
         return names;
     }
+    static std::string StemOf(const fs::path& path) {
+        const std::string name = path.filename();
+        return name.substr(0, name.find_first_of(".-"));
+    }
     void ExpectInOrder(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model,
                        const std::string& failed) {
         // The catalog settles those records by itself whose end it didn't take.
         const bool mayBeTentative = failed.find("/catalog/") != std::string::npos;
         for (const auto& datastore : {mDatastore, mOther}) {
-            const std::set<std::string> known = KnownFiles(datastore, mayBeTentative);
+            std::set<std::string> known = KnownFiles(datastore, mayBeTentative);
+            // Whoever ends while it deletes a link leaves its remains.
+            for (const auto& file : fs::recursive_directory_iterator(datastore->Value())) {
+                if (file.path().string().ends_with("~deleted")) {
+                    known.insert(StemOf(file.path()));
+                }
+            }
             for (const auto& file : fs::recursive_directory_iterator(datastore->Value())) {
                 const std::string name = file.path().filename();
                 const bool isOfDisk = file.is_regular_file() && !name.starts_with('.') &&
-                                      !name.ends_with("~deleted") &&
+                                      !name.ends_with(".lck") && !name.ends_with("~deleted") &&
                                       file.path().string().find("/hrb/") != std::string::npos;
-                EXPECT_TRUE(!isOfDisk || known.contains(name.substr(0, 32))) << "unknown: " << name;
+                EXPECT_TRUE(!isOfDisk || known.contains(StemOf(name)))
+                    << "unknown: " << file.path();
             }
         }
+        CheckWhereItIs(uuid, model);
+    }
+    void CheckWhereItIs(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
         std::shared_ptr<DiskPath> path;
         const bool hasMoved = FindDisk(mOther, uuid, path) == ECode::Success;
         tse::IgnoreError();
@@ -73,8 +88,10 @@ protected:
         }
         return uuid;
     }
-    // What another host does here may end at any moment.
-    void EndAtSteps(int stride, const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run) {
+    // What another host does here may end at any moment. `leavesLink`: a link that the disk doesn't
+    // need any more may stay.
+    void EndAtSteps(int stride, const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run,
+                    bool leavesLink = false) {
         int status = -1;
         for (int step = 1; !HasFailure() && status != 0; step += stride) {
             SCOPED_TRACE(step);
@@ -91,12 +108,32 @@ protected:
                 DatastoreReconcileParam param;
                 param.datastore = datastore;
                 EXPECT_EQ(gCatalog->TidyInventory(datastore), ECode::Success) << Reason();
+                LetTimePass(datastore);
                 EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
             }
-            std::shared_ptr<DiskPath> path;
-            const bool hasMoved = FindDisk(mOther, uuid, path) == ECode::Success;
-            tse::IgnoreError();
-            Check(uuid, model, hasMoved ? mOther : mDatastore);
+            if (leavesLink) {
+                CheckWhereItIs(uuid, model);
+            } else {
+                ExpectInOrder(uuid, model, "");
+            }
+        }
+    }
+    // Whoever left a tentative record did so an hour ago.
+    static void LetTimePass(const std::shared_ptr<DatastorePath>& datastore) {
+        const StorageGuard guard = gCatalog->State().GetDiskStorage(datastore);
+        std::vector<CatalogKey> keys;
+        EXPECT_EQ(guard->storage.List(keys), ECode::Success) << Reason();
+        for (const CatalogKey& key : keys) {
+            uint32_t pts = 0;
+            const auto age = [](const HrbLib::Proto::StorageData& before,
+                                HrbLib::Proto::StorageData& after) {
+                after.CopyFrom(before);
+                const auto then = std::chrono::system_clock::now() - std::chrono::hours(1);
+                return before.has_tentative_existance()
+                           ? StorageData::SetTentative(1, 1, then, after)
+                           : ECode::Success;
+            };
+            EXPECT_EQ(guard->storage.Patch(key, age, pts), ECode::Success) << Reason();
         }
     }
     void FailAtEachStep(const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run) {
@@ -201,9 +238,12 @@ TEST_F(FailuresTest, HostsThatEndAmongSnapshots) {
         return mDisks.CreateSnapshot(mDatastore, uuid, "three", snapshot, mPts);
     });
     for (const char* description : {"one", "two"}) {
-        EndAtSteps(3, [&](const auto& uuid) {
-            return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
-        });
+        EndAtSteps(
+            3,
+            [&](const auto& uuid) {
+                return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
+            },
+            true);
     }
 }
 
@@ -214,6 +254,25 @@ TEST_F(FailuresTest, HostsThatEndWhileDisksMove) {
     EndAtSteps(4, [&](const auto& uuid) {
         std::shared_ptr<DiskInfo> info;
         return mDisks.Relocate(mDatastore, uuid, param, info);
+    });
+}
+
+TEST_F(FailuresTest, HostsThatEndWhileDisksAreMade) {
+    DiskCloneParam param;
+    param.datastore = mDatastore;  // where the copies carry the identity of another disk
+    param.diskType = DiskType::kThin;
+    param.name = NameOf("clone");
+    EndAtSteps(5, [&](const auto& uuid) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Clone(mDatastore, uuid, param, info, mPts);
+    });
+    DiskCreateParam request;
+    request.datastore = mDatastore;
+    request.name = NameOf("new");
+    request.capacityBytes = 1 << 20;
+    EndAtSteps(3, [&](const auto&) {
+        std::shared_ptr<DiskInfo> info;
+        return mDisks.Create(request, info, mPts, nullptr, nullptr);
     });
 }
 

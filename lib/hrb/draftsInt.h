@@ -1,0 +1,47 @@
+// Disks that are being made.
+//
+// A draft has a record of its own, tentative and under an identity that no disk has. When its maker
+// ends before the disk is whole, the catalog's validator finds that record and deletes the files.
+// These all have the name of the draft, with different ends, in one folder.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "hrb/diskRecordsInt.h"
+
+namespace HrbLib {
+
+class Draft {
+public:
+    Draft(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskPath> disk)
+        : mDatastore(std::move(datastore)), mDisk(std::move(disk)) {}
+
+    // Before the first file is made. The disk has a new name that the library gave it.
+    ECode Begin();
+    // When the disk is whole, and before the catalog knows it: from then on its files tell whose
+    // they are. After a failure some may be gone: another host has taken this process for dead.
+    ECode Finish();
+
+protected:
+    const std::shared_ptr<DatastorePath> mDatastore;
+    const std::shared_ptr<DiskPath> mDisk;
+
+private:
+    std::optional<CopyMark> mMark;
+};
+
+// Whether this is the identity of a draft, or the file belongs to one right now.
+bool IsDraft(const DiskUuid& uuid);
+bool IsDraft(const std::shared_ptr<DatastorePath>& datastore, const std::string& link);
+
+// The descriptors of the links below the uppermost one, which has the name of the draft.
+ECode NameDraftLink(const std::shared_ptr<DiskPath>& draft, size_t offset,
+                    std::shared_ptr<DiskPath>& link);
+
+// Only while it is one. A link in use stays, and so do those below it.
+ECode DeleteDraftFiles(const std::string& draft);
+
+}  // namespace HrbLib
