@@ -319,7 +319,12 @@ ECode DiskImpl::Delete(const Datastore& datastore, const Uuid& uuid, uint64_t& p
     Path left;
     result = Util::DeleteDisk(path, uuid, &left);
     if (result == ECode::Success) {
-        return Unrecord(datastore, uuid, pts);
+        result = Unrecord(datastore, uuid, pts);
+        if (result != ECode::NotFound) {
+            return result;
+        }
+        tse::IgnoreError();  // a reconcile has seen that the disk is gone
+        return ECode::Success;
     }
     if (left != nullptr && left->Value() != path->Value()) {
         const KeepPendingError keep;

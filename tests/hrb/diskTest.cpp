@@ -5,7 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/owned.h"
+#include "catalog/diskInventory.h"
 #include "companion/diskLibBlockTrack.h"
 #include "firstClassDisks.h"
 #include "support/brelStore.h"
@@ -178,6 +178,49 @@ TEST_F(FirstClassDiskTest, HostsMayEndWithoutAWord) {
     EXPECT_EQ(status, 0);
     const DiskLibHandle disk = Open(path, OPEN_PARENT | OPEN_LOCK);  // without a repair
     EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
+// Each works on disks of its own, while another one looks after the catalog.
+TEST_F(FirstClassDiskTest, HostsShareADatastore) {
+    constexpr int numHosts = 4;
+    constexpr int numDisks = 6;  // of each, half of which stay
+    std::vector<pid_t> hosts(numHosts);
+    for (pid_t& host : hosts) {
+        host = fork();
+        if (host != 0) {
+            continue;
+        }
+        for (int i = 0; i < numDisks; i++) {
+            const auto uuid = Create("disk", DiskType::kThin, 2048)->uuid;
+            const auto snapshot = Snap(uuid, "one");
+            Snap(uuid, "two");
+            EXPECT_EQ(mDisks.DeleteSnapshot(mDatastore, uuid, snapshot, mPts), ECode::Success)
+                << Reason();
+            if (i % 2 == 0) {
+                EXPECT_EQ(mDisks.Delete(mDatastore, uuid, mPts), ECode::Success) << Reason();
+            }
+        }
+        fflush(stdout);
+        _exit(HasFailure() ? 1 : 0);
+    }
+    DatastoreReconcileParam param;
+    param.datastore = mDatastore;
+    for (const pid_t host : hosts) {
+        int status = -1;
+        while (waitpid(host, &status, WNOHANG) == 0) {
+            EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
+            EXPECT_EQ(gCatalog->TidyInventory(mDatastore), ECode::Success) << Reason();
+        }
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
+    std::vector<std::shared_ptr<DiskUuid>> disks;
+    EXPECT_EQ(DiskInventoryImpl(&mDisks).List(mDatastore, disks), ECode::Success) << Reason();
+    EXPECT_EQ(disks.size(), numHosts * numDisks / 2);
+    for (const auto& uuid : disks) {
+        EXPECT_EQ(Descriptions(uuid), "two;");
+    }
+    EXPECT_EQ(NumDescriptors(), 2 * disks.size());
 }
 
 TEST_F(FirstClassDiskTest, KeepsNotesOfItsHost) {
