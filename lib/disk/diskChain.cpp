@@ -200,6 +200,7 @@ DiskLibError DiskChainOpen(const DiskLibOpenParam* request, DiskChain** result) 
         if (DiskLibOk(error)) {
             chain->capacity = info->links[0]->capacity;
             chain->complete = info->links.back()->parentCID == DISKLIB_NO_PARENT;
+            chain->links->holders = BlockHolders::Create(chain->links, *info);
             LogChain(chain);
             error = ChainQlxOpenSubChain(chain, request->flags, info);
         }
@@ -372,6 +373,7 @@ DiskLibError DiskChainAttach(DiskChain* parent, DiskChain* child) {
     }
     parent->links = nullptr;
     DiskChainClose(parent);
+    child->links->holders = nullptr;  // which knew the old parents alone
     LogChain(child);
     return DISKLIB_SUCCESS;
 }

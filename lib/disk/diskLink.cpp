@@ -111,6 +111,18 @@ bool IsAccessible(const Extent* extent, bool read) {
            (extent->params.access == EXTENT_RDONLY && read);
 }
 
+ExtentDirect AskDirectly(const DiskLink* link, const IOVector* vector, bool awaited) {
+    if (vector->startSector >= link->capacity) {
+        return ExtentDirect::No;
+    }
+    Extent* extent = link->extentsBySector[FindExtent(link, vector->startSector)];
+    const uint64_t end = extent->params.startSector + extent->params.size;
+    return vector->numSectors > end - vector->startSector || extent->interface->Direct == nullptr ||
+                   !IsAccessible(extent, vector->read)
+               ? ExtentDirect::No
+               : extent->interface->Direct(extent, vector, awaited);
+}
+
 }  // namespace
 
 // --- Completion records
@@ -350,22 +362,24 @@ ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited
                           (!link->contentIdUpdated && (link->openFlags & OPEN_KEEP_CID) == 0))) {
         return ExtentDirect::No;  // there is something to write before
     }
-    for (; link != nullptr; link = link->parent) {
-        if (vector->startSector >= link->capacity) {
-            return ExtentDirect::No;
-        }
-        Extent* extent = link->extentsBySector[FindExtent(link, vector->startSector)];
-        const uint64_t end = extent->params.startSector + extent->params.size;
-        if (vector->numSectors > end - vector->startSector ||
-            extent->interface->Direct == nullptr || !IsAccessible(extent, vector->read)) {
-            return ExtentDirect::No;
-        }
-        const ExtentDirect result = extent->interface->Direct(extent, vector, awaited);
+    const ExtentDirect own = AskDirectly(link, vector, awaited);
+    if (own != ExtentDirect::Absent) {
+        return own;
+    }
+    BlockHolders* const holders = link->holders.get();
+    DiskLink* const first =
+        holders != nullptr ? holders->Find(vector->startSector, vector->numSectors) : link->parent;
+    ExtentDirect result = ExtentDirect::Absent;
+    for (link = first; link != nullptr; link = link->parent) {
+        result = AskDirectly(link, vector, awaited);
         if (result != ExtentDirect::Absent) {
-            return result;
+            break;
         }
     }
-    return ExtentDirect::Zeros;
+    if (holders != nullptr && link != first) {
+        holders->Remember(vector->startSector, vector->numSectors, link);
+    }
+    return link != nullptr ? result : ExtentDirect::Zeros;
 }
 
 DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector) {

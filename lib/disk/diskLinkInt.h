@@ -3,9 +3,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "base/owned.h"
+#include "disk/blockHoldersInt.h"
 #include "disk/diskLibInt.h"
 #include "disk/extentInt.h"
 
@@ -54,6 +56,7 @@ struct DiskLink {
     MXUserExclLock* lock;
     std::atomic<bool> contentIdUpdated;             // by the first write
     std::atomic<uint64_t> resumeConsolidateSector;  // 0: nothing to resume
+    std::unique_ptr<BlockHolders> holders;          // of the uppermost link; may be NULL
 };
 
 // Freed with DiskLinkFreeInfo.

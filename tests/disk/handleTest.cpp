@@ -504,6 +504,33 @@ TEST_F(HandleTest, AChainAnswersForItsLinks) {
     EXPECT_DISK_OK(TryOpen(Path("child"), OPEN_LOCK | OPEN_LOCKFORNS | OPEN_RDONLY));
 }
 
+// Reads find out which link holds what, and must not stay with that when it changes.
+TEST_F(HandleTest, SmallReadsFindTheLinkThatHoldsTheData) {
+    CreateBase("0", DISKLIB_CREATE_MONOLITHIC_SPARSE);
+    DiskModel model(capacity, 1);
+    std::mt19937 random(1);
+    for (int i = 0; i < 5; i++) {
+        DiskLibHandle disk = OpenChain(std::to_string(i));
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 10, 300);
+        for (int j = 0; j < 2000; j++) {
+            if (j % 100 == 0) {
+                model.WriteRandomly(disk, 1, 10);
+            }
+            const uint64_t start = random() % (capacity - 8);
+            const uint64_t count = 1 + random() % 8;
+            std::vector<uint8_t> back(count * DISKLIB_SECTOR_SIZE);
+            ASSERT_DISK_OK(DiskLib_Read(disk, start, count, back.data(), nullptr, nullptr));
+            ASSERT_EQ(memcmp(back.data(), &model.data[start * DISKLIB_SECTOR_SIZE], back.size()), 0)
+                << "link " << i << ", sector " << start;
+        }
+        const auto withSmallGrains = [](DiskLibCreateParam* param) { param->grainSize = 8; };
+        ASSERT_DISK_OK(
+            CreateChild(disk, std::to_string(i + 1), i % 2 == 0 ? +withSmallGrains : nullptr));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+}
+
 TEST_F(HandleTest, ChunksAreAskedForInRanges) {
     CreateBase("disk", DISKLIB_CREATE_MONOLITHIC_SPARSE);
     DiskLibHandle disk = Open(Path("disk"));
