@@ -230,12 +230,16 @@ DiskLibError GetSize(Extent* base, uint32_t, DiskLibSizeInfo* size) {
 
 DiskLibError GetSpaceUsedInfo(Extent* base, ExtentSpaceUsed* used) {
     const SparseVisit visit(base);
-    const SparseExtent* extent = SparseOf(base);
+    SparseExtent* extent = SparseOf(base);
     uint64_t bytes = extent->fileSize;
     if (extent->Writable() && extent->handle != 0 && extent->gt != nullptr) {
         const ObjLibError error = ObjLib_GetSize(extent->handle, &bytes);
         if (error != OBJLIB_SUCCESS) {
             return DiskLib_MakeErrorFromObj(error);
+        }
+        const std::lock_guard lock(extent->lock);
+        if (extent->cutDue) {
+            bytes = extent->endOfFile * sectorSize;
         }
     }
     used->fileName = UtilSafeStrdup0(extent->path.c_str());

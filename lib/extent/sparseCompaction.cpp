@@ -40,6 +40,9 @@ public:
     DiskLibError Run(const Decide& decide) {
         SparseExtentSetGate(mExtent, SPARSE_GATE_SHUT);
         DiskLibError error = SparseExtentFlushTableChanges(mExtent, true);
+        if (DiskLibOk(error) && mExtent->cutDue) {  // what was kept for new grains goes first
+            error = CutAt(mExtent->endOfFile);
+        }
         SparseExtentSetGate(mExtent, SPARSE_GATE_READS_ONLY);
         if (DiskLibOk(error)) {
             error = ListGrains();
@@ -251,17 +254,24 @@ private:
             }
         }
         SparseExtentSetGate(mExtent, SPARSE_GATE_SHUT);
+        const DiskLibError error = CutAt(end);
+        SparseExtentSetGate(mExtent, SPARSE_GATE_READS_ONLY);
+        return error;
+    }
+
+    // While the gate is shut.
+    DiskLibError CutAt(uint64_t end) {
         const ObjLibError error = ObjLib_Truncate(mExtent->handle, end * sectorSize, 0);
         if (error == OBJLIB_SUCCESS) {
             mExtent->endOfFile = end;
             mExtent->fileSize = end * sectorSize;
+            mExtent->cutDue = false;
             mExtent->headerDirty |= mExtent->legacy != nullptr;  // it says where the file ends
             std::erase_if(mExtent->unused, [=](const auto& room) { return room.second > end; });
         } else {
             Log("DISKLIB-SPARSE: %s: Could not truncate extent \"%s\": %s (%lx).\n", mName,
                 mExtent->path.c_str(), ObjLib_Err2String(error), error);
         }
-        SparseExtentSetGate(mExtent, SPARSE_GATE_READS_ONLY);
         return DiskLib_MakeErrorFromObj(error);
     }
 

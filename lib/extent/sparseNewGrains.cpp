@@ -292,11 +292,15 @@ bool FindPlace(GrainWrite* write, bool* asHole) {
     write->place = Reserve(extent, write->numSectors, true, minimum);
     *asHole = *asHole && write->place >= touchedEnd;
     // The file gets its new end before anything is written behind the old one: who lengthens it
-    // never cuts off what others write.
+    // never cuts off what others write. Some room for the next grains saves them that; the legacy
+    // header says where the file ends.
+    const uint64_t grainsAhead = extent->header != nullptr ? 64 : 0;
     const uint64_t endBytes = (write->place + write->numSectors) * sparseSectorSize;
     if (*asHole && endBytes > extent->fileSize) {
-        *asHole = ObjLib_Truncate(extent->handle, endBytes, 0) == OBJLIB_SUCCESS;
-        extent->fileSize = *asHole ? endBytes : extent->fileSize;
+        const uint64_t size = endBytes + grainsAhead * extent->layout.grainSize * sparseSectorSize;
+        *asHole = ObjLib_Truncate(extent->handle, size, 0) == OBJLIB_SUCCESS;
+        extent->fileSize = *asHole ? size : extent->fileSize;
+        extent->cutDue |= *asHole;
     }
     return write->place != 0;
 }
