@@ -46,7 +46,7 @@ ExtentRun KindOf(uint32_t entry) {
 }
 
 SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
-                  uint64_t numSectors) {
+                  uint64_t numSectors, uint32_t mostGrains) {
     const SparseLayout& layout = extent->layout;
     const uint32_t first = SparseUtil_GetGTIndex(startSector, &layout);
     const uint32_t entry = GTCacheEntry(table, first);
@@ -59,9 +59,7 @@ SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSec
     };
     // How much room a compressed grain takes differs, so its neighbour is never where it seems.
     const uint32_t maxGrains =
-        extent->compressor != nullptr
-            ? 1
-            : std::min(diskLibMiscOptions.maxMergedGrains, layout.numGTEsPerGT - first);
+        extent->compressor != nullptr ? 1 : std::min(mostGrains, layout.numGTEsPerGT - first);
     const uint64_t step = run.kind == EXTENT_RUN_HELD ? layout.grainSize : 0;
     while (run.numSectors < numSectors && run.numGrains < maxGrains) {
         const uint32_t next = GTCacheEntry(table, first + run.numGrains);
@@ -180,7 +178,8 @@ void Route(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& reque
                 WaitForTable(extent, gdIndex, request, Take(&piece, toTableEnd), Route, lock);
                 continue;
             }
-            run = Measure(extent.get(), table, piece->startSector, piece->numSectors);
+            run = Measure(extent.get(), table, piece->startSector, piece->numSectors,
+                          diskLibMiscOptions.maxMergedGrains);
         }
         // A copy wants to see what is held too; else there is no need to ask the link.
         const bool direct = run.kind == EXTENT_RUN_HELD && request.copy == nullptr;
@@ -252,9 +251,11 @@ void SparsePerform(const std::shared_ptr<SparseExtent>& extent, const DiskReques
                 continue;
             }
         }
-        const SparseRun run =
-            table == nullptr ? SparseRun{.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd}
-                             : Measure(extent.get(), table, piece->startSector, piece->numSectors);
+        SparseRun run = {.kind = EXTENT_RUN_ABSENT, .numSectors = toTableEnd};
+        if (table != nullptr) {
+            run = Measure(extent.get(), table, piece->startSector, piece->numSectors,
+                          diskLibMiscOptions.maxMergedGrains);
+        }
         IOVector* part = Take(&piece, run.numSectors);
         if (SparseBusySpan* busy = FindBusy(extent.get(), part)) {
             Log_Level(logEverything, "DISKLIB-SPARSE:### adding a waiter for grains at: %lu %lu\n",
@@ -306,14 +307,16 @@ void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRe
 
 namespace {
 
-// Finds the run that a request begins with, for a call that has come in to look.
+// Finds the run that a request begins with, for a call that has come in to look. However long it
+// is: cut into several transfers, a large request would take longer than with the plain file.
 SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors) {
     const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
     if (extent->gt == nullptr || gdIndex >= extent->layout.numGDEs) {
         return {};
     }
     uint32_t* table = GTCacheLook(extent->gt, gdIndex);
-    return table != nullptr ? Measure(extent, table, startSector, numSectors) : SparseRun{};
+    return table != nullptr ? Measure(extent, table, startSector, numSectors, UINT32_MAX)
+                            : SparseRun{};
 }
 
 // Reads or writes the part of a buffer that a run holds.
