@@ -197,15 +197,16 @@ private:
     }
 
     DiskLibError CheckDirectories() {
-        const size_t size = mLayout.gdSectors * sectorSize / sizeof(uint32_t);
-        std::vector<uint32_t> directory(size);
-        std::vector<uint32_t> redundant(size);
-        DiskLibError error = SparseUtil_RWGD(mExtent, false, false, directory.data());
+        const Owned<char> blocks[] = {SparseNewBlock(mLayout.gdSectors * sectorSize),
+                                      SparseNewBlock(mLayout.gdSectors * sectorSize)};
+        auto* directory = reinterpret_cast<uint32_t*>(blocks[0].get());
+        auto* redundant = reinterpret_cast<uint32_t*>(blocks[1].get());
+        DiskLibError error = SparseUtil_RWGD(mExtent, false, false, directory);
         if (!DiskLibOk(error)) {
             SPARSECHK_LOG(logWarning, mExtent, "Couldn't read GD");
             return error;
         }
-        error = SparseUtil_RWGD(mExtent, false, true, redundant.data());
+        error = SparseUtil_RWGD(mExtent, false, true, redundant);
         if (!DiskLibOk(error)) {
             SPARSECHK_LOG(logWarning, mExtent, "Couldn't read RGD");
             return error;

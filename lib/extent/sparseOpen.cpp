@@ -1,4 +1,5 @@
 // Opening, checking and closing hosted sparse extents.
+#include <fcntl.h>
 #include <string.h>
 
 #include <algorithm>
@@ -6,6 +7,7 @@
 #include <chrono>
 
 #include "base/byteReader.h"
+#include "base/hostType.h"
 #include "disk/diskLib.h"
 #include "disk/diskLibConvertInt.h"
 #include "disk/diskLibIdentityInt.h"
@@ -279,6 +281,15 @@ DiskLibError InitMetadata(SparseExtent* extent) {
     return error;
 }
 
+// A file that is open tells quickly that it may grow so far. Its path tells whether it may not.
+bool SupportsSize(const SparseExtent* extent, uint64_t bytes) {
+    const bool isFile = extent->plain != nullptr && !HostType_OSIsMlb();
+    const FileIODescriptor file =
+        FileIO_CreateFDPosix(isFile ? ObjLib_GetPosixFD(extent->handle) : -1, O_RDWR);
+    return (isFile && FileIO_SupportsFileSize(&file, bytes)) ||
+           DiskLibSupportsSize(extent->path.c_str(), bytes, false);
+}
+
 // Fills in an extent whose file is open.
 Failure Load(SparseExtent* extent) {
     const ExtentOpenParams& params = extent->params;
@@ -338,8 +349,7 @@ Failure Load(SparseExtent* extent) {
         extent->Writable()
             ? (params.size + SparseUtil_OverHeadSizeInSectorsFromExtent(extent)) * sectorSize
             : fileSize;
-    if (diskLibMiscOptions.checkFileSizeSupport &&
-        !DiskLibSupportsSize(extent->path.c_str(), fullSize, false)) {
+    if (diskLibMiscOptions.checkFileSizeSupport && !SupportsSize(extent, fullSize)) {
         return {DiskLib_MakeError(DISKLIB_FILEIO, FILEIO_FILE_TOO_LARGE),
                 "Underlying file system does not support files that large."};
     }

@@ -339,6 +339,9 @@ bool File_SupportsMultiWriter(const char* path) {
 }
 
 bool File_SupportsOptimisticLock(const char* path) {
+    if (!HostType_OSIsMlb()) {
+        return false;
+    }
     const Owned<char> full(File_FullPath(path));
     uint16_t type;
     return full != nullptr &&

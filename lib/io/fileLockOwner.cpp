@@ -172,7 +172,13 @@ bool FileLockMachineIDMatch(const char* hostID, const char* otherID) {
 }
 
 char* FileLockGetExecutionID() {
-    return UtilSafeStrdup0(ExecutionIDOf(getpid()).c_str());
+    thread_local int process = 0;
+    thread_local std::string id;
+    if (process != getpid()) {  // a child process has its own
+        process = getpid();
+        id = ExecutionIDOf(process);
+    }
+    return UtilSafeStrdup0(id.c_str());
 }
 
 bool FileLockValidExecutionID(const char* executionID) {

@@ -70,8 +70,13 @@ std::string FolderIn(const std::string& root, const std::string& path) {
 }
 
 // --- How large a file may become; 0 when that can't be found out
+//
+// A size that is `enough` for the caller ends the search when it is possible.
 
-uint64_t LargestSize(const FileIODescriptor* file) {
+uint64_t LargestSize(const FileIODescriptor* file, uint64_t enough) {
+    if (FileIO_SupportsFileSize(file, enough)) {
+        return enough;
+    }
     uint64_t size = 0;
     if (FileIO_SupportsFileSize(file, 1)) {
         for (uint64_t bit = uint64_t{1} << 62; bit != 0; bit >>= 1) {
@@ -81,7 +86,7 @@ uint64_t LargestSize(const FileIODescriptor* file) {
     return size;
 }
 
-uint64_t LargestSizeInFolder(const std::string& folder) {
+uint64_t LargestSizeInFolder(const std::string& folder, uint64_t enough) {
     const Owned<char> tag(File_PathJoin(folder.c_str(), ".vmBigFileTest"));
     char* path;
     const int descriptor = File_MakeSafeTemp(tag.get(), &path);
@@ -92,13 +97,13 @@ uint64_t LargestSizeInFolder(const std::string& folder) {
         return 0;
     }
     FileIODescriptor file = FileIO_CreateFDPosix(descriptor, O_RDWR);
-    const uint64_t size = LargestSize(&file);
+    const uint64_t size = LargestSize(&file, enough);
     FileIO_Close(&file);
     File_Unlink(path);
     return size;
 }
 
-uint64_t LargestSizeAt(const char* path) {
+uint64_t LargestSizeAt(const char* path, uint64_t enough) {
     const Owned<char> full(File_FullPath(path));
     if (full == nullptr) {
         Log("FILE: %s: Error acquiring full path for path: %s.\n", "FileGetMaxOrSupportsFileSize",
@@ -108,15 +113,15 @@ uint64_t LargestSizeAt(const char* path) {
     const std::string folder = FileFolderOf(full.get());
     if (HostType_OSIsMlb()) {
         uint64_t size;
-        return FileGarnLargestSize(folder, &size) ? size : LargestSizeInFolder(folder);
+        return FileGarnLargestSize(folder, &size) ? size : LargestSizeInFolder(folder, enough);
     }
     FileIODescriptor file;
     FileIO_Invalidate(&file);
     if (!File_IsFile(full.get()) ||
         FileIO_Open(&file, full.get(), FILEIO_OPEN_ACCESS_READ, FILEIO_OPEN) != FILEIO_SUCCESS) {
-        return LargestSizeInFolder(folder);
+        return LargestSizeInFolder(folder, enough);
     }
-    const uint64_t size = LargestSize(&file);
+    const uint64_t size = LargestSize(&file, enough);
     FileIO_Close(&file);
     return size;
 }
@@ -169,14 +174,15 @@ bool File_GetMaxFileSize(const char* path, uint64_t* maxFileSize) {
         Log("FILE: %s: maxFileSize passed as NULL.\n", "File_GetMaxFileSize");
         return false;
     }
-    const uint64_t size = LargestSizeAt(path);
+    const uint64_t size = LargestSizeAt(path, fileLargestSize);
     *maxFileSize = std::min(size, fileLargestSize);
     return size != 0;
 }
 
 bool File_SupportsFileSize(const char* path, uint64_t size) {
     constexpr uint64_t supportedEverywhere = 0x80000000;
-    return size < supportedEverywhere || (size <= fileLargestSize && size <= LargestSizeAt(path));
+    return size < supportedEverywhere ||
+           (size <= fileLargestSize && size <= LargestSizeAt(path, size));
 }
 
 bool File_SupportsLargeFiles(const char* path) {
