@@ -158,7 +158,8 @@ void Clone(benchmark::State& state) {
         return;
     }
     const std::string copy = "cp --sparse=always " + (folder / "disk-s001.qld") + ' ' +
-                             (folder / "copy") + " && rm " + (folder / "copy");
+                             (folder / "copy") + " && sync " + (folder / "copy") + " && rm " +
+                             (folder / "copy");
     SideBySide(
         state,
         [&] {
