@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    static constexpr size_t slotCount = 16;
+    static constexpr size_t slotCount = threadSlotCount;
 
     struct alignas(64) Slot {
         std::atomic<SectorCipher*> cipher{nullptr};

@@ -5,11 +5,15 @@
 #include <cstddef>
 #include <cstdint>
 
-// The slot of the calling thread among 64. Goes by where the system keeps the thread's data: asking
-// for a variable of the thread would take longer than most of what the slots are for.
+constexpr size_t threadSlotCount = 16;
+
+// The slot of the calling thread. Goes by where the system keeps the thread's data: asking for a
+// variable of the thread would take longer than most of what the slots are for.
 inline size_t ThreadSlotNumber() {
-    constexpr uint64_t golden = 0x9E3779B97F4A7C15;  // spreads neighbours
-    return (reinterpret_cast<uintptr_t>(__builtin_thread_pointer()) >> 12) * golden >> 58;
+    // Gives eight threads eight slots when they were started one after the other, with stacks of
+    // any usual size.
+    constexpr uint64_t spread = 0x01B87F6AF507C6DD;
+    return (reinterpret_cast<uintptr_t>(__builtin_thread_pointer()) >> 12) * spread >> 60;
 }
 
 // Two threads can meet in a slot, so what it holds changes atomically.
@@ -19,17 +23,15 @@ class ThreadSlots {
 
 public:
     Slot& Own() {
-        return mLines[ThreadSlotNumber() % count];
+        return mLines[ThreadSlotNumber()];
     }
     Line* begin() {
         return mLines;
     }
     Line* end() {
-        return mLines + count;
+        return mLines + threadSlotCount;
     }
 
 private:
-    static constexpr size_t count = 16;
-
-    Line mLines[count] = {};
+    Line mLines[threadSlotCount] = {};
 };
