@@ -100,8 +100,9 @@ IOVector* IOV_Allocate(uint32_t numEntries) {
     return vector;
 }
 
-void IOV_MakeSingleIOV(IOVector* vector, struct iovec* entry, uint64_t startSector,
-                       uint64_t numSectors, uint32_t sectorSize, void* buffer, bool read) {
+[[gnu::hot]] void IOV_MakeSingleIOV(IOVector* vector, struct iovec* entry, uint64_t startSector,
+                                    uint64_t numSectors, uint32_t sectorSize, void* buffer,
+                                    bool read) {
     const uint64_t numBytes = numSectors * sectorSize;
     *entry = {buffer, numBytes};
     *vector = {

@@ -161,7 +161,7 @@ void DiskLib_Exit() {
     }
 }
 
-bool DiskLibIsInitialized() {
+[[gnu::hot]] bool DiskLibIsInitialized() {
     return references != 0;
 }
 
@@ -197,7 +197,7 @@ void DiskLibRemoveDiskHandle(DiskLibHandle handle) {
     NOT_REACHED();
 }
 
-bool DiskLibHandleIsValid(DiskLibHandle handle) {
+[[gnu::hot]] bool DiskLibHandleIsValid(DiskLibHandle handle) {
     return handle != nullptr;
 }
 

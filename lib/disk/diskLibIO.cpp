@@ -13,6 +13,7 @@
 #include "disk/diskChainInt.h"
 #include "disk/diskLibIOInt.h"
 #include "disk/ioFiltersInt.h"
+#include "io/aioMgrInt.h"
 
 namespace {
 
@@ -215,17 +216,50 @@ DiskLibError RunSync(DiskLibHandle handle, const IOVector* vector, uint32_t id) 
     return DiskChainAwait(handle->chain, &request.result, vector);
 }
 
+// The callback of a direct request. Where that is to be called elsewhere, it travels in a record of
+// the request pool.
+struct DirectAnswer : ExtentAnswer {
+    Delivery delivery;
+};
+
+struct AnswerOnItsWay {
+    Delivery delivery;
+    AIOMgrDue due;
+};
+
+void SendAnswer(const ExtentAnswer* answer, AIOMgrQueueingFile* file, bool merged) {
+    static_assert(sizeof(AnswerOnItsWay) <= sizeof(AsyncRequest));
+    const Delivery& delivery = static_cast<const DirectAnswer*>(answer)->delivery;
+    CountRequest(delivery.handle, false, merged);
+    delivery.handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
+    auto* sent = static_cast<AnswerOnItsWay*>(PoolCtx_Get(&delivery.handle->requestPool));
+    sent->delivery = delivery;
+    const auto arrived = [](void* data) {
+        const Delivery own = static_cast<AnswerOnItsWay*>(data)->delivery;
+        PoolCtx_Release(data);
+        Deliver(own);
+    };
+    file->Post(file, &sent->due, arrived, sent);
+}
+
 // Most requests need no more than one transfer. The record, the copies and the locks that others
 // need would take as long as that.
-bool RunDirectly(DiskLibHandle handle, const IOVector* vector, bool awaited) {
+bool RunDirectly(DiskLibHandle handle, const IOVector* vector, DiskLibCompletionCB callback,
+                 void* clientData) {
     if (diskLibMiscOptions.ioTraceLevel > 0) {
         return false;
     }
-    const ExtentDirect result = DiskLinkDirect(handle->chain->links, vector, awaited);
-    if (result == ExtentDirect::No || (result == ExtentDirect::Zeros && !vector->read)) {
+    const DirectAnswer answer = {{SendAnswer}, {handle, callback, clientData, DISKLIB_SUCCESS}};
+    const ExtentDirect result =
+        DiskLinkDirect(handle->chain->links, vector, callback == nullptr ? nullptr : &answer);
+    if (result == ExtentDirect::Answered) {  // the disk may be closed by now
+        return true;
+    }
+    const bool isEmpty = result == ExtentDirect::Absent || result == ExtentDirect::Zeros;
+    if (result == ExtentDirect::No || (isEmpty && !vector->read)) {
         return false;
     }
-    if (result == ExtentDirect::Zeros) {
+    if (isEmpty) {
         IOVector zeros = *vector;
         IOV_Zero(&zeros);
     }
@@ -233,6 +267,10 @@ bool RunDirectly(DiskLibHandle handle, const IOVector* vector, bool awaited) {
         DiskLibMarkChanged(handle, vector->startSector, vector->numSectors);
     }
     CountRequest(handle, false, result == ExtentDirect::DoneMerged);
+    if (callback != nullptr) {
+        handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
+        Deliver(answer.delivery);
+    }
     return true;
 }
 
@@ -271,8 +309,8 @@ uint32_t DiskLibRequestSize() {
     return sizeof(AsyncRequest);
 }
 
-DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCompletionCB callback,
-                         void* clientData) {
+[[gnu::hot]] DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector,
+                                      DiskLibCompletionCB callback, void* clientData) {
     if (!DiskLibIsInitialized()) {
         return Answer(DISKLIB_NOINIT, callback, clientData);
     }
@@ -292,13 +330,8 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
         }
     }
     const bool isLogged = Log_IsEnabled(logDetail + 6);
-    if (!isLogged && RunDirectly(handle, vector, callback == nullptr)) {
-        if (callback == nullptr) {
-            return DISKLIB_SUCCESS;
-        }
-        handle->requestsInFlight.fetch_add(1, std::memory_order_relaxed);
-        Deliver({handle, callback, clientData, DISKLIB_SUCCESS});
-        return DISKLIB_ASYNC;
+    if (!isLogged && RunDirectly(handle, vector, callback, clientData)) {
+        return callback == nullptr ? DISKLIB_SUCCESS : DISKLIB_ASYNC;
     }
     const uint32_t id = ++requestsQueued;
     if (isLogged) {
@@ -315,13 +348,15 @@ DiskLibError DiskLib_RWv(DiskLibHandle handle, const IOVector* vector, DiskLibCo
     return DISKLIB_ASYNC;
 }
 
-DiskLibError DiskLib_Read(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
-                          void* buffer, DiskLibCompletionCB callback, void* clientData) {
+[[gnu::hot]] DiskLibError DiskLib_Read(DiskLibHandle handle, uint64_t startSector,
+                                       uint64_t numSectors, void* buffer,
+                                       DiskLibCompletionCB callback, void* clientData) {
     return ReadOrWrite(handle, startSector, numSectors, buffer, true, callback, clientData);
 }
 
-DiskLibError DiskLib_Write(DiskLibHandle handle, uint64_t startSector, uint64_t numSectors,
-                           const void* buffer, DiskLibCompletionCB callback, void* clientData) {
+[[gnu::hot]] DiskLibError DiskLib_Write(DiskLibHandle handle, uint64_t startSector,
+                                        uint64_t numSectors, const void* buffer,
+                                        DiskLibCompletionCB callback, void* clientData) {
     return ReadOrWrite(handle, startSector, numSectors, const_cast<void*>(buffer), false, callback,
                        clientData);
 }
@@ -370,7 +405,7 @@ DiskLibError DiskLib_Sync(DiskLibHandle handle, DiskLibCompletionCB callback, vo
     return error;
 }
 
-bool DiskLibIOVIsValid(const IOVector* vector) {
+[[gnu::hot]] bool DiskLibIOVIsValid(const IOVector* vector) {
     if (vector == nullptr || vector->numEntries == 0) {
         return false;
     }

@@ -31,9 +31,6 @@ struct DiskLibRequestCounts {
 struct DiskLibHandleInt {
     DiskChain* chain;
     DiskLibOpenFlags openFlags;
-    ThreadSlots<DiskLibRequestCounts> requests;
-    std::atomic<uint32_t> requestsInFlight;  // of those with a callback
-    PoolCtx requestPool;
     std::atomic<ChangeTracker*> changeTracker;
     std::atomic<bool> writesUntracked;  // the disk has a history that its next write ends
     VDFMContext* vdfm;
@@ -43,6 +40,11 @@ struct DiskLibHandleInt {
     SidecarContext* sidecars;
     DiskLibHandleInt* next;
     bool mwHandoff;
+
+    // Every request changes these, and should leave the others in each processor's cache.
+    ThreadSlots<DiskLibRequestCounts> requests;
+    std::atomic<uint32_t> requestsInFlight;  // of those with a callback
+    PoolCtx requestPool;
 };
 
 // 2 MiB that read as zeros, while the library is started.

@@ -111,16 +111,17 @@ bool IsAccessible(const Extent* extent, bool read) {
            (extent->params.access == EXTENT_RDONLY && read);
 }
 
-ExtentDirect AskDirectly(const DiskLink* link, const IOVector* vector, bool awaited) {
+// The extent that may serve a request directly, or NULL.
+Extent* FindDirect(const DiskLink* link, const IOVector* vector) {
     if (vector->startSector >= link->capacity) {
-        return ExtentDirect::No;
+        return nullptr;
     }
     Extent* extent = link->extentsBySector[FindExtent(link, vector->startSector)];
     const uint64_t end = extent->params.startSector + extent->params.size;
-    return vector->numSectors > end - vector->startSector || extent->interface->Direct == nullptr ||
-                   !IsAccessible(extent, vector->read)
-               ? ExtentDirect::No
-               : extent->interface->Direct(extent, vector, awaited);
+    return vector->numSectors <= end - vector->startSector &&
+                   extent->interface->Direct != nullptr && IsAccessible(extent, vector->read)
+               ? extent
+               : nullptr;
 }
 
 }  // namespace
@@ -354,7 +355,8 @@ void DiskLinkExpectNewContentID(DiskLink* link) {
     link->contentIdUpdated = false;
 }
 
-ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited) {
+[[gnu::hot]] ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector,
+                                         const ExtentAnswer* answer) {
     if ((link->openFlags & (OPEN_NOIO | (vector->read ? 0 : OPEN_RDONLY))) != 0) {
         return ExtentDirect::No;
     }
@@ -362,24 +364,15 @@ ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited
                           (!link->contentIdUpdated && (link->openFlags & OPEN_KEEP_CID) == 0))) {
         return ExtentDirect::No;  // there is something to write before
     }
-    const ExtentDirect own = AskDirectly(link, vector, awaited);
-    if (own != ExtentDirect::Absent) {
-        return own;
-    }
-    BlockHolders* const holders = link->holders.get();
-    DiskLink* const first =
-        holders != nullptr ? holders->Find(vector->startSector, vector->numSectors) : link->parent;
-    ExtentDirect result = ExtentDirect::Absent;
-    for (link = first; link != nullptr; link = link->parent) {
-        result = AskDirectly(link, vector, awaited);
+    Extent* extent = FindDirect(link, vector);
+    for (; extent != nullptr && link->parent != nullptr; extent = FindDirect(link, vector)) {
+        const ExtentDirect result = extent->interface->Direct(extent, vector, answer);
         if (result != ExtentDirect::Absent) {
             break;
         }
+        link = link->parent;
     }
-    if (holders != nullptr && link != first) {
-        holders->Remember(vector->startSector, vector->numSectors, link);
-    }
-    return link != nullptr ? result : ExtentDirect::Zeros;
+    return extent != nullptr ? extent->interface->Direct(extent, vector, answer) : ExtentDirect::No;
 }
 
 DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector) {

@@ -136,7 +136,7 @@ inline bool DiskLinkIsWritable(const DiskLink* link) {
 DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector);
 // Does a request for the uppermost link at once when it is a simple one; anything else goes the
 // long way.
-ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, bool awaited);
+ExtentDirect DiskLinkDirect(DiskLink* link, const IOVector* vector, const ExtentAnswer* answer);
 // For an extent's RWv: passes on a piece in sectors of the extent, which it takes.
 DiskLibError DiskLinkExtentRWvToChain(Extent* extent, const DiskRequest& request, IOVector* piece,
                                       ExtentRun run);

@@ -11,6 +11,7 @@
 #include "disk/diskRequestInt.h"
 #include "object/objLib.h"
 
+struct AIOMgrQueueingFile;
 struct BitVector;
 struct CryptoSectorCipherCtx;
 struct DiskLibCheckResults;
@@ -73,8 +74,15 @@ enum class ExtentDirect {
     No,          // it has to go the long way, which also tells what went wrong
     Done,        // from one grain, or a type without
     DoneMerged,  // from several
+    Answered,    // as either, and its answer was sent: the disk may be closed by now
     Absent,      // the parent has all of it
     Zeros,
+};
+
+// Tells the end of a direct request that nobody waits for. An extent sends it when that must happen
+// where its file's completions are called.
+struct ExtentAnswer {
+    void (*Send)(const ExtentAnswer* answer, AIOMgrQueueingFile* file, bool merged);
 };
 
 // An open file of the hypervisor's volumes.
@@ -157,9 +165,10 @@ struct ExtentInterface {
     DiskLibError (*DoRWv)(Extent* extent, const DiskRequest& request, IOVector* piece);
 
     // Reads or writes on the calling thread when that takes a single transfer, and when the thread
-    // waits for it or it would be the one to do that anyway. The vector is in sectors of the link,
-    // and all of it lies in the extent.
-    ExtentDirect (*Direct)(Extent* extent, const IOVector* vector, bool awaited);
+    // waits for it, without an answer, or would be the one to do that anyway. What others would do
+    // is only read if it is in memory. The vector is in sectors of the link, and all of it lies in
+    // the extent.
+    ExtentDirect (*Direct)(Extent* extent, const IOVector* vector, const ExtentAnswer* answer);
 
     DiskLibError (*IsCreateParamValid)(const DiskLibExtentCreateParam* param);
     // Adds the sectors that the new extent needs; `supported`: the volume can hold such a file.

@@ -156,17 +156,6 @@ struct Request {
 
 // --- On the calling thread
 
-bool IsInWholeSectors(const struct iovec* entries, uint32_t count, uint64_t length) {
-    uint64_t sum = 0;
-    for (uint32_t i = 0; i < count; i++) {
-        if (entries[i].iov_len % cryptoSectorSize != 0) {
-            return false;
-        }
-        sum += entries[i].iov_len;
-    }
-    return sum == length;
-}
-
 // Into the caller's buffers, which are decrypted there.
 ObjLibError ReadInPlace(CryptoSectorCipherCtx* cipher, const Target& target,
                         const struct iovec* entries, uint32_t count, uint64_t offset,
@@ -174,10 +163,8 @@ ObjLibError ReadInPlace(CryptoSectorCipherCtx* cipher, const Target& target,
     const ObjIORequest io = {
         .entries = entries, .count = count, .offset = offset, .length = length};
     const ObjLibError error = target.Queue(io);
-    for (uint32_t i = 0; i < count && error == OBJLIB_SUCCESS; i++) {
-        const uint64_t sectors = entries[i].iov_len / cryptoSectorSize;
-        CryptSectors(false, cipher, sector, sectors, entries[i].iov_base, entries[i].iov_base);
-        sector += sectors;
+    if (error == OBJLIB_SUCCESS) {
+        CryptoSectorDecrypt(cipher, entries, count, sector);
     }
     return error;
 }
@@ -307,7 +294,7 @@ bool HoldsLength(const struct iovec* entries, uint32_t count, uint64_t length) {
 ObjLibError RunNow(CryptoSectorCipherCtx* cipher, const Target& target, const struct iovec* entries,
                    uint32_t count, bool write, uint64_t offset, uint64_t length,
                    uint64_t firstSector) {
-    if (IsInWholeSectors(entries, count, length)) {
+    if (CryptoSectorAreWhole(entries, count, length)) {
         const ObjLibError error =
             write ? WriteInPieces(cipher, target, entries, count, offset, firstSector)
                   : ReadInPlace(cipher, target, entries, count, offset, length, firstSector);
@@ -320,6 +307,26 @@ ObjLibError RunNow(CryptoSectorCipherCtx* cipher, const Target& target, const st
 }
 
 }  // namespace
+
+bool CryptoSectorAreWhole(const struct iovec* entries, uint32_t count, uint64_t length) {
+    uint64_t sum = 0;
+    for (uint32_t i = 0; i < count; i++) {
+        if (entries[i].iov_len % cryptoSectorSize != 0) {
+            return false;
+        }
+        sum += entries[i].iov_len;
+    }
+    return sum == length;
+}
+
+void CryptoSectorDecrypt(const CryptoSectorCipherCtx* cipher, const struct iovec* entries,
+                         uint32_t count, uint64_t firstSector) {
+    for (uint32_t i = 0; i < count; i++) {
+        const uint64_t sectors = entries[i].iov_len / cryptoSectorSize;
+        CryptSectors(false, cipher, firstSector, sectors, entries[i].iov_base, entries[i].iov_base);
+        firstSector += sectors;
+    }
+}
 
 ObjLibError CryptoSectorTransfer(CryptoSectorCipherCtx* cipher, ObjLibObject* file,
                                  const struct iovec* entries, uint32_t count, bool write,

@@ -23,4 +23,10 @@ ObjLibError CryptoSectorCipherCtxRWv(CryptoSectorCipherCtx* cipher, ObjHandle ha
 ObjLibError CryptoSectorTransfer(CryptoSectorCipherCtx* cipher, ObjLibObject* file,
                                  const struct iovec* entries, uint32_t count, bool write,
                                  uint64_t offset, uint64_t length, uint64_t firstSector);
+
+// For those who read sectors into the caller's buffers themselves: whether no sector lies in two of
+// them, and their decryption in place.
+bool CryptoSectorAreWhole(const struct iovec* entries, uint32_t count, uint64_t length);
+void CryptoSectorDecrypt(const CryptoSectorCipherCtx* cipher, const struct iovec* entries,
+                         uint32_t count, uint64_t firstSector);
 }

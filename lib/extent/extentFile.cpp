@@ -7,8 +7,22 @@
 
 void ExtentFile::Opened() {
     plain = ObjLibPlainFile(handle);
+    io = plain != nullptr ? ObjLibPlainIO(plain) : nullptr;
     asynchronous = true;
     ObjLib_IsHandleAsync(handle, &asynchronous);
+}
+
+bool ExtentFile::ReadFromMemory(const ExtentIO& request) const {
+    const bool isEncrypted = request.cipher != nullptr;
+    if ((isEncrypted && !CryptoSectorAreWhole(request.entries, request.count, request.bytes)) ||
+        !AIOMgrReadFromMemory(static_cast<AIOMgrQueueingFile*>(io->area), request.entries,
+                              request.count, request.offset, request.bytes)) {
+        return false;
+    }
+    if (isEncrypted) {
+        CryptoSectorDecrypt(request.cipher, request.entries, request.count, request.cipherSector);
+    }
+    return true;
 }
 
 void ExtentWriteBehind(const ExtentFile& file) {

@@ -238,16 +238,17 @@ DiskLibError DoRWv(Extent* base, const DiskRequest& request, IOVector* piece) {
     return DISKLIB_ASYNC;
 }
 
-ExtentDirect Direct(Extent* base, const IOVector* vector, bool awaited) {
+[[gnu::hot]] ExtentDirect Direct(Extent* base, const IOVector* vector, const ExtentAnswer* answer) {
     const FlatExtent* extent = Flat(base);
-    if (!extent->MayServeAtOnce(awaited) || !IOV_HasData(vector)) {
-        return ExtentDirect::No;
-    }
-    const ObjLibError error = CryptoSectorTransfer(
-        extent->cipher, extent->plain, vector->entries, vector->numEntries, !vector->read,
-        OffsetOf(extent, vector->startSector - extent->params.startSector), vector->numBytes,
-        vector->startSector);
-    return error == OBJLIB_SUCCESS ? ExtentDirect::Done : ExtentDirect::No;
+    const ExtentIO io = {
+        extent->cipher,   vector->startSector,
+        vector->entries,  vector->numEntries,
+        !vector->read,    OffsetOf(extent, vector->startSector - extent->params.startSector),
+        vector->numBytes,
+    };
+    return IOV_HasData(vector) && extent->TransferDirectly(io, answer)
+               ? extent->FinishDirectly(answer, false)
+               : ExtentDirect::No;
 }
 
 DiskLibError RWv(Extent* extent, const DiskRequest& request, IOVector* piece) {

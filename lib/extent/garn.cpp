@@ -145,15 +145,19 @@ DiskLibError GarnExtentCommonDoRWv(Extent* base, const DiskRequest& request, IOV
     return DISKLIB_ASYNC;
 }
 
-ExtentDirect GarnExtentCommonDirect(Extent* base, const IOVector* vector, bool awaited) {
+ExtentDirect GarnExtentCommonDirect(Extent* base, const IOVector* vector,
+                                    const ExtentAnswer* answer) {
     const GarnExtent* extent = GarnOf(base);
-    if (!extent->MayServeAtOnce(awaited) || !IOV_HasData(vector) || extent->NeedsNode()) {
-        return ExtentDirect::No;
-    }
-    const ObjLibError error = CryptoSectorTransfer(
-        nullptr, extent->plain, vector->entries, vector->numEntries, !vector->read,
-        OffsetOf(extent, vector->startSector - extent->params.startSector), vector->numBytes, 0);
-    return error == OBJLIB_SUCCESS ? ExtentDirect::Done : ExtentDirect::No;
+    const ExtentIO io = {
+        .entries = vector->entries,
+        .count = vector->numEntries,
+        .write = !vector->read,
+        .offset = OffsetOf(extent, vector->startSector - extent->params.startSector),
+        .bytes = vector->numBytes,
+    };
+    return IOV_HasData(vector) && !extent->NeedsNode() && extent->TransferDirectly(io, answer)
+               ? extent->FinishDirectly(answer, false)
+               : ExtentDirect::No;
 }
 
 bool GarnExtentCommonWait(Extent* base) {

@@ -103,7 +103,8 @@ DiskLibError GarnExtentCommonOpen(const ExtentInterface* interface, ExtentType t
 DiskLibError GarnExtentCommonClose(Extent* extent);
 DiskLibError GarnExtentCommonRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
 DiskLibError GarnExtentCommonDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
-ExtentDirect GarnExtentCommonDirect(Extent* extent, const IOVector* vector, bool awaited);
+ExtentDirect GarnExtentCommonDirect(Extent* extent, const IOVector* vector,
+                                    const ExtentAnswer* answer);
 DiskLibError GarnExtentCommonWriteDescriptorLine(const DiskLibExtentCreateParam* param,
                                                  const char* directory, char** line);
 char* GarnExtentCommonGetExtentLine(Extent* extent);

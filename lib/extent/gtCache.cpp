@@ -30,7 +30,7 @@ uint32_t MaxEntries(uint64_t numTables, uint32_t tableBytes) {
 
 }  // namespace
 
-uint32_t* GTCacheLook(GTCache* cache, uint32_t gdIndex) {
+[[gnu::hot]] uint32_t* GTCacheLook(GTCache* cache, uint32_t gdIndex) {
     GTCache::Published& published = cache->published[gdIndex];
     if (!published.wasUsed.load(std::memory_order_relaxed)) {
         published.wasUsed.store(true, std::memory_order_relaxed);

@@ -49,7 +49,7 @@ void SparseExtentLeave(SparseExtent* extent) {
     extent->visitors.Own().counts -= GTCacheVisitors::calls;
 }
 
-bool SparseExtentEnterToLook(SparseExtent* extent, bool write) {
+[[gnu::hot]] bool SparseExtentEnterToLook(SparseExtent* extent, bool write) {
     constexpr uint64_t both = GTCacheVisitors::calls + GTCacheVisitors::looks;
     std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
     counts += both;

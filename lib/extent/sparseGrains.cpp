@@ -45,8 +45,8 @@ ExtentRun KindOf(uint32_t entry) {
                                       : EXTENT_RUN_HELD;
 }
 
-SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
-                  uint64_t numSectors, uint32_t mostGrains) {
+[[gnu::hot]] SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
+                               uint64_t numSectors) {
     const SparseLayout& layout = extent->layout;
     const uint32_t first = SparseUtil_GetGTIndex(startSector, &layout);
     const uint32_t entry = GTCacheEntry(table, first);
@@ -307,9 +307,8 @@ void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRe
 
 namespace {
 
-// Finds the run that a request begins with, for a call that has come in to look. However long it
-// is: cut into several transfers, a large request would take longer than with the plain file.
-SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors) {
+// Finds the run that a request begins with, for a call that has come in to look.
+[[gnu::hot]] SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors) {
     const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
     if (extent->gt == nullptr || gdIndex >= extent->layout.numGDEs) {
         return {};
@@ -320,8 +319,8 @@ SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors
 }
 
 // Reads or writes the part of a buffer that a run holds.
-bool TransferRun(const SparseExtent* extent, const IOVector* vector, uint64_t done,
-                 const SparseRun& run) {
+[[gnu::hot]] bool TransferRun(const SparseExtent* extent, const IOVector* vector,
+                              const ExtentAnswer* answer, uint64_t done, const SparseRun& run) {
     const uint64_t linkSector = vector->startSector + done;
     const uint64_t sector = PlaceOf(extent, linkSector - extent->params.startSector, run);
     struct iovec part = vector->entries[0];
@@ -333,15 +332,17 @@ bool TransferRun(const SparseExtent* extent, const IOVector* vector, uint64_t do
         bytes = part.iov_len;
         entries = &part;
     }
-    return IsInPlace(extent, run, sector) &&
-           CryptoSectorTransfer(extent->cipher, extent->plain, entries, vector->numEntries,
-                                !vector->read, sector * sparseSectorSize, bytes,
-                                linkSector) == OBJLIB_SUCCESS;
+    const ExtentIO io = {extent->cipher, linkSector,
+                         entries,        vector->numEntries,
+                         !vector->read,  sector * sparseSectorSize,
+                         bytes};
+    return IsInPlace(extent, run, sector) && extent->TransferDirectly(io, answer);
 }
 
 }  // namespace
 
-ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool awaited) {
+[[gnu::hot]] ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector,
+                                             const ExtentAnswer* answer) {
     SparseExtent* extent = SparseOf(base);
     if (!IOV_HasData(vector) || !SparseExtentEnterToLook(extent, !vector->read)) {
         return ExtentDirect::No;
@@ -349,7 +350,7 @@ ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool await
     std::atomic<uint64_t>& counts = extent->visitors.Own().counts;
     const uint64_t startSector = vector->startSector - extent->params.startSector;
     // Not before: the extent gets another file while the gate is shut.
-    const bool possible = extent->compressor == nullptr && extent->MayServeAtOnce(awaited);
+    const bool possible = extent->compressor == nullptr && extent->plain != nullptr;
     SparseRun run = possible ? LookUp(extent, startSector, vector->numSectors) : SparseRun{};
     if (run.kind != EXTENT_RUN_HELD && run.numSectors == vector->numSectors && vector->read) {
         counts -= GTCacheVisitors::looks + GTCacheVisitors::calls;
@@ -361,7 +362,7 @@ ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool await
     while (run.kind == EXTENT_RUN_HELD && run.numSectors != 0 &&
            (vector->numEntries == 1 || run.numSectors == vector->numSectors)) {
         counts -= GTCacheVisitors::looks;
-        const bool served = TransferRun(extent, vector, done, run);
+        const bool served = TransferRun(extent, vector, answer, done, run);
         merged |= run.numGrains > 1;
         done += served ? run.numSectors : 0;
         counts += GTCacheVisitors::looks;
@@ -370,10 +371,12 @@ ExtentDirect SparseExtentDirect(Extent* base, const IOVector* vector, bool await
         }
         run = LookUp(extent, startSector + done, vector->numSectors - done);
     }
+    // Whoever gets the answer may close the disk.
+    const std::shared_ptr<SparseExtent> keep = extent->ReadsAhead(answer) ? extent->self : nullptr;
+    const ExtentDirect result =
+        done == vector->numSectors ? extent->FinishDirectly(answer, merged) : ExtentDirect::No;
     counts -= GTCacheVisitors::looks + GTCacheVisitors::calls;
-    return done != vector->numSectors ? ExtentDirect::No
-           : merged                   ? ExtentDirect::DoneMerged
-                                      : ExtentDirect::Done;
+    return result;
 }
 
 DiskLibError SparseExtentRWv(Extent* base, const DiskRequest& request, IOVector* piece) {

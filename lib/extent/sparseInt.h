@@ -180,7 +180,7 @@ DiskLibError SparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCip
 DiskLibError SparseExtentRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
 DiskLibError SparseExtentDoRWv(Extent* extent, const DiskRequest& request, IOVector* piece);
 
-ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector, bool awaited);
+ExtentDirect SparseExtentDirect(Extent* extent, const IOVector* vector, const ExtentAnswer* answer);
 
 // Hands a piece to the link run by run. Takes the piece.
 void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRequest& request,

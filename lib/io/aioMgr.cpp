@@ -89,7 +89,7 @@ AIOMgrError AIOMgrFromErrno(int error) {
     return AIOMgr_MakeError(AIOMGR_ERRNO, static_cast<uint32_t>(error == 0 ? EIO : error));
 }
 
-AIOMgrError AIOMgrFromFileIO(FileIOResult result) {
+[[gnu::hot]] AIOMgrError AIOMgrFromFileIO(FileIOResult result) {
     switch (result) {
         case FILEIO_SUCCESS:
             return AIOMGR_SUCCESS;
@@ -253,9 +253,9 @@ AIOMgrError AIOMgr_Close(AIOHandle* handle) {
     return error;
 }
 
-AIOMgrError AIOMgr_Queue(AIOHandle* handle, const struct iovec* entries, uint32_t count, bool write,
-                         uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
-                         void* clientData) {
+[[gnu::hot]] AIOMgrError AIOMgr_Queue(AIOHandle* handle, const struct iovec* entries,
+                                      uint32_t count, bool write, uint64_t offset, uint64_t bytes,
+                                      uint32_t token, AIOMgrCmplFn completion, void* clientData) {
     return handle == nullptr ? AIOMGR_UNSUPPORTED
                              : handle->interface->Queue(handle, entries, count, write, offset,
                                                         bytes, token, completion, clientData);

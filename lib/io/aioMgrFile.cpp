@@ -80,6 +80,21 @@ void AIOMgrQueueingFileForceSyncMode(AIOHandle* handle, bool on) {
     }
 }
 
+bool AIOMgrReadFromMemory(AIOMgrQueueingFile* open, const iovec* entries, uint32_t count,
+                          uint64_t offset, uint64_t bytes) {
+    constexpr uint64_t worthWhile = 65536;  // beyond, another thread does the copying better
+    if (bytes > worthWhile || (open->file.access & FILEIO_OPEN_ACCESS_UNBUFFERED) != 0 ||
+        open->forcedSync > 0 || !open->readsFromMemory.load(std::memory_order_relaxed)) {
+        return false;
+    }
+    const ssize_t moved = preadv2(open->file.descriptor, entries, static_cast<int>(count),
+                                  static_cast<off_t>(offset), RWF_NOWAIT);
+    if (moved == -1 && errno == EOPNOTSUPP) {
+        open->readsFromMemory.store(false, std::memory_order_relaxed);
+    }
+    return moved == static_cast<ssize_t>(bytes);
+}
+
 void AIOMgrEntries::Keep(const iovec* entries, uint32_t count) {
     mCount = count;
     mEntries =

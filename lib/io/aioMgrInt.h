@@ -6,6 +6,7 @@
 #include "base/owned.h"
 #include "io/aioMgr.h"
 #include "io/fileIO.h"
+#include "thread/workerInt.h"
 
 struct AIOMgrEntry {
     const AIOMgrInterface* interface;
@@ -44,13 +45,26 @@ AIOMgrError AIOMgrFileGetAllocSize(AIOHandle* handle, uint64_t* logicalSize,
 AIOMgrError AIOMgrFileGetFlags(AIOHandle* handle, uint32_t* access);
 AIOMgrError AIOMgrFileGetFD(AIOHandle* handle, int32_t* descriptor);
 
+struct AIOMgrQueueingFile;
+
+// A function that is due where the completions of a file are called. It may free the record.
+struct AIOMgrDue : WorkerItem {
+    AIOMgrQueueingFile* file;
+};
+
 // The same where requests may be queued: the areas then begin with this.
 struct AIOMgrQueueingFile {
     FileIODescriptor file;
-    std::atomic<uint32_t> forcedSync = 0;  // requests are done at once while this isn't 0
+    void (*Post)(AIOMgrQueueingFile* file, AIOMgrDue* due, WorkerFn done, void* data);
+    std::atomic<uint32_t> forcedSync = 0;      // requests are done at once while this isn't 0
+    std::atomic<bool> readsFromMemory = true;  // unless the file system can't
 };
 bool AIOMgrQueueingFileIsAsync(AIOHandle* handle);
 void AIOMgrQueueingFileForceSyncMode(AIOHandle* handle, bool on);
+// What the system has in its memory needs no other thread: reads a piece of that, if it is small,
+// and leaves the completion to the caller. FALSE: the request must be queued.
+bool AIOMgrReadFromMemory(AIOMgrQueueingFile* open, const iovec* entries, uint32_t count,
+                          uint64_t offset, uint64_t bytes);
 
 // A copy of a caller's entries for as long as a queued request needs them: short lists stay within
 // the record. For records of a request pool, so that nothing is set up by itself.

@@ -15,6 +15,7 @@
 #include "base/poolCtx.h"
 #include "base/verify.h"
 #include "io/aioMgrInt.h"
+#include "io/fileIOInt.h"
 #include "system/config.h"
 #include "thread/mxUser.h"
 #include "thread/worker.h"
@@ -25,7 +26,6 @@ namespace {
 struct OpenFile : AIOMgrQueueingFile {
     uint64_t workerClass;
     uint32_t alignment;  // what offsets, lengths and buffers must be multiples of; 0 for nothing
-    std::atomic<bool> readsFromMemory = true;  // see ReadFromMemory
     // Of a file with an alignment: a write of part of a block reads and rewrites the whole block,
     // and must be alone; other writes share.
     std::shared_mutex writing;
@@ -60,6 +60,7 @@ struct Request {
 
 // A record of the request pool.
 struct QueuedRequest {
+    AIOMgrDue due;  // of a request that was done before it was queued
     Request request;
     AIOMgrEntries entries;
 };
@@ -210,24 +211,6 @@ void Perform(Request* request) {
     }
 }
 
-// What the system has in its memory needs no other thread.
-bool ReadFromMemory(Request* request) {
-    constexpr uint64_t worthWhile = 65536;  // beyond, another thread does the copying better
-    OpenFile* open = request->open;
-    if (request->operation != Operation::read || open->alignment != 0 ||
-        request->bytes > worthWhile || !open->readsFromMemory.load(std::memory_order_relaxed)) {
-        return false;
-    }
-    const ssize_t moved = preadv2(open->file.descriptor, request->entries, request->count,
-                                  static_cast<off_t>(request->offset), RWF_NOWAIT);
-    if (moved == -1 && errno == EOPNOTSUPP) {
-        open->readsFromMemory.store(false, std::memory_order_relaxed);
-    }
-    request->moved = request->bytes;
-    request->error = AIOMGR_SUCCESS;
-    return moved == static_cast<ssize_t>(request->bytes);
-}
-
 void Complete(const Request& request) {
     request.completion(request.clientData, request.token, request.moved, request.error);
 }
@@ -237,6 +220,11 @@ void QueuedDone(void* data) {
     Complete(finished->request);
     finished->entries.Forget();
     PoolCtx_Release(finished);
+}
+
+// As AIOMgrQueueingFile::Post.
+void Post(AIOMgrQueueingFile* file, AIOMgrDue* due, WorkerFn done, void* data) {
+    WorkerQueueDone(due, running->group, static_cast<OpenFile*>(file)->workerClass, done, data);
 }
 
 // The calling thread's part of a request: does it or hands it to the pool.
@@ -250,13 +238,18 @@ AIOMgrError Dispatch(Request request) {
         Complete(request);
         return AIOMGR_ASYNC;
     }
-    const bool isDone = ReadFromMemory(&request);
+    const bool isDone =
+        request.operation == Operation::read &&
+        AIOMgrReadFromMemory(request.open, request.entries, static_cast<uint32_t>(request.count),
+                             request.offset, request.bytes);
     auto* queued = static_cast<QueuedRequest*>(PoolCtx_Get(&running->requests));
     queued->entries.Keep(request.entries, static_cast<uint32_t>(request.count));
     queued->request = request;
     queued->request.entries = queued->entries.entries();
     if (isDone) {
-        Worker_QueueDone(running->group, request.open->workerClass, QueuedDone, queued);
+        queued->request.moved = request.bytes;
+        queued->request.error = AIOMGR_SUCCESS;
+        Post(request.open, &queued->due, QueuedDone, queued);
         return AIOMGR_ASYNC;
     }
     Worker_Queue(
@@ -308,6 +301,7 @@ AIOMgrError GenericOpen(AIOMgrEntry*, AIOHandle* handle, const char* path, uint3
     }
     open->alignment = (access & FILEIO_OPEN_ACCESS_UNBUFFERED) != 0 ? 512 : 0;
     open->workerClass = Worker_GetClass();
+    open->Post = Post;
     const MXUserExclGuard locked(running->lock);
     running->files.push_back(open);
     return AIOMGR_SUCCESS;
@@ -325,11 +319,14 @@ AIOMgrError GenericClose(AIOHandle* handle) {
     return error;
 }
 
-AIOMgrError GenericQueue(AIOHandle* handle, const iovec* entries, uint32_t count, bool write,
-                         uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
-                         void* clientData) {
+[[gnu::hot]] AIOMgrError GenericQueue(AIOHandle* handle, const iovec* entries, uint32_t count,
+                                      bool write, uint64_t offset, uint64_t bytes, uint32_t token,
+                                      AIOMgrCmplFn completion, void* clientData) {
     OpenFile* open = Of(handle);
     if (completion == nullptr && open->alignment == 0) {
+        if (FileIOMoveAtOnce(&open->file, write, entries, count, offset, bytes)) {
+            return AIOMGR_SUCCESS;
+        }
         return AIOMgrFromFileIO((write ? FileIO_Pwritev : FileIO_Preadv)(
             &open->file, entries, static_cast<int>(count), offset, bytes, nullptr));
     }

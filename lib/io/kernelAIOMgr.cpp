@@ -12,6 +12,7 @@
 #include <mutex>
 #include <new>
 #include <shared_mutex>
+#include <utility>
 
 #include "base/iov.h"
 #include "base/owned.h"
@@ -20,6 +21,7 @@
 #include "io/aioMgrInt.h"
 #include "io/fileIOInt.h"
 #include "system/config.h"
+#include "thread/inboxInt.h"
 #include "thread/mxUser.h"
 #include "thread/poll.h"
 
@@ -47,8 +49,9 @@ struct Manager {
     PoolCtx requests;
     aio_context_t context = 0;
     int eventFd = -1;
-    bool isPolled = false;
+    size_t numPolled = 0;  // how many of `callbacks` are registered
     int32_t eventsPerReap;
+    Inbox<WorkerItem> due;  // AIOMgrDue
 };
 
 // A record of the request pool.
@@ -185,6 +188,35 @@ void Reap(void*) {
     }
 }
 
+// As AIOMgrQueueingFile::Post.
+void Post(AIOMgrQueueingFile* file, AIOMgrDue* due, WorkerFn done, void* data) {
+    due->file = file;
+    due->done = done;
+    due->doneData = data;
+    Started(static_cast<OpenFile*>(file));
+    Running()->due.Post(due);
+}
+
+bool CallDue(Manager* manager) {
+    WorkerItem* next = manager->due.Take();
+    const bool any = next != nullptr;
+    while (next != nullptr) {
+        auto* due = static_cast<AIOMgrDue*>(std::exchange(next, next->next));
+        auto* open = static_cast<OpenFile*>(due->file);
+        due->done(due->doneData);
+        Finished(open);
+    }
+    return any;
+}
+
+// The poll loop's callback for what is due.
+void Deliver(void*) {
+    const std::shared_lock running(reaping);
+    if (Manager* manager = Running()) {
+        manager->due.Serve([manager] { return CallDue(manager); });
+    }
+}
+
 AIOMgrError CloseFile(OpenFile* open) {
     Manager* manager = Running();
     WaitFor(open->load, true);
@@ -197,6 +229,7 @@ AIOMgrError CloseFile(OpenFile* open) {
     return error;
 }
 
+constexpr PollerFunction callbacks[] = {Reap, Deliver};
 constexpr PollClassSet reaperClasses = 0x1;
 constexpr uint32_t reaperFlags = PollFlagPeriodic | PollFlagRead | 0x20;  // the last for others
 
@@ -207,9 +240,11 @@ void Stop(AIOMgrEntry* entry) {
         CloseFile(manager->files.front());
     }
     WaitFor(manager->load, true);
-    if (manager->isPolled &&
-        !Poll_CallbackRemove(reaperClasses, reaperFlags, Reap, entry, PollEventDevice)) {
-        Warning("AIOKERN: Failed to remove IO poll callback\n");
+    while (manager->numPolled > 0) {
+        if (!Poll_CallbackRemove(reaperClasses, reaperFlags, callbacks[--manager->numPolled], entry,
+                                 PollEventDevice)) {
+            Warning("AIOKERN: Failed to remove IO poll callback\n");
+        }
     }
     Log("AIOKERN: Tearing down Kernel AIO manager\n");
     {
@@ -223,6 +258,7 @@ void Stop(AIOMgrEntry* entry) {
     if (manager->eventFd != -1) {
         close(manager->eventFd);
     }
+    MXUser_DestroyEvent(manager->due.event());
     MXUser_DestroyCondVar(manager->ready);
     MXUser_DestroyExclLock(manager->readyLock);
     MXUser_DestroyExclLock(manager->filesLock);
@@ -257,13 +293,15 @@ bool Start(AIOMgrEntry* entry, Manager* manager) {
         Warning("AIOKERN: Failed to create event fd: %d\n", errno);
         return false;
     }
-    const uint32_t status = Poll_Callback(reaperClasses, reaperFlags, Reap, entry, PollEventDevice,
-                                          manager->eventFd, nullptr);
-    if (status != POLL_REGISTERED) {
-        Warning("AIOKERN: Failed to register event poll callback: %d\n", status);
-        return false;
+    const int descriptors[] = {manager->eventFd, MXUser_GetHandleForEvent(manager->due.event())};
+    for (size_t& i = manager->numPolled; i < std::size(callbacks); i++) {
+        const uint32_t status = Poll_Callback(reaperClasses, reaperFlags, callbacks[i], entry,
+                                              PollEventDevice, descriptors[i], nullptr);
+        if (status != POLL_REGISTERED) {
+            Warning("AIOKERN: Failed to register event poll callback: %d\n", status);
+            return false;
+        }
     }
-    manager->isPolled = true;
     return true;
 }
 
@@ -277,6 +315,7 @@ bool KernelInit(AIOMgrEntry* entry) {
     auto* manager = new (entry->area) Manager{
         .filesLock = MXUser_CreateExclLock("aioKernelLock", 0xFEFFFF10),
         .readyLock = MXUser_CreateExclLock("aioKernelReadyOpLock", 0xFEFFFF11),
+        .due = Inbox<WorkerItem>(MXUser_CreateEvent("aioKernelDue", RANK_LEAF)),
     };
     manager->ready = MXUser_CreateCondVarExclLock(manager->readyLock);
     manager->eventsPerReap = SettingWithin(16, "aioMgr.maxProcessedEvents", "length");
@@ -302,6 +341,7 @@ AIOMgrError KernelOpen(AIOMgrEntry*, AIOHandle* handle, const char* path, uint32
         return AIOMGR_UNSUPPORTED;
     }
     auto* open = new (handle->area) OpenFile;
+    open->Post = Post;
     const AIOMgrError error = AIOMgrFileOpen(handle, path, access, action);
     if (error != AIOMGR_SUCCESS) {
         Warning("AIOKERN: Failed to open '%s': %s (%lx) (%#x)\n", path, AIOMgr_Err2String(error),
@@ -369,11 +409,15 @@ Request* NewRequest(OpenFile* open, const iovec* entries, uint32_t count, bool w
     return request;
 }
 
-AIOMgrError KernelQueue(AIOHandle* handle, const iovec* entries, uint32_t count, bool write,
-                        uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
-                        void* clientData) {
+[[gnu::hot]] AIOMgrError KernelQueue(AIOHandle* handle, const iovec* entries, uint32_t count,
+                                     bool write, uint64_t offset, uint64_t bytes, uint32_t token,
+                                     AIOMgrCmplFn completion, void* clientData) {
     constexpr uint64_t maximumCall = 0x7FFFF000;  // Linux would cut off the rest
     OpenFile* open = Of(handle);
+    if (completion == nullptr &&
+        FileIOMoveAtOnce(&open->file, write, entries, count, offset, bytes)) {
+        return AIOMGR_SUCCESS;
+    }
     if (completion == nullptr || open->forcedSync > 0 || count == 0 || bytes > maximumCall) {
         return DoNow(open, entries, count, write, offset, bytes, token, completion, clientData);
     }

@@ -2,6 +2,7 @@
 // counts what it does and logs that at its end.
 #include "base/threadSlots.h"
 #include "io/aioMgrInt.h"
+#include "io/fileIOInt.h"
 #include "platform/log.h"
 
 namespace {
@@ -85,23 +86,20 @@ AIOMgrError Answer(AIOMgrError error, uint32_t token, uint64_t bytes, AIOMgrCmpl
     return AIOMGR_ASYNC;
 }
 
-AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t count, bool write,
-                        uint64_t offset, uint64_t bytes, uint32_t token, AIOMgrCmplFn completion,
-                        void* clientData) {
+[[gnu::hot]] AIOMgrError SimpleQueue(AIOHandle* handle, const struct iovec* entries, uint32_t count,
+                                     bool write, uint64_t offset, uint64_t bytes, uint32_t token,
+                                     AIOMgrCmplFn completion, void* clientData) {
     const OpenFile* open = Of(handle);
     Counters& counters = open->statistics->Own();
-    size_t done = 0;
-    FileIOResult result;
-    if (write) {
-        Add(counters.writes, 1U);
-        Add(counters.bytesWritten, bytes);
-        result =
-            FileIO_Pwritev(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
-    } else {
-        Add(counters.reads, 1U);
-        Add(counters.bytesRead, bytes);
-        result = FileIO_Preadv(&open->file, entries, static_cast<int>(count), offset, bytes, &done);
+    Add(write ? counters.writes : counters.reads, 1U);
+    Add(write ? counters.bytesWritten : counters.bytesRead, bytes);
+    if (completion == nullptr &&
+        FileIOMoveAtOnce(&open->file, write, entries, count, offset, bytes)) {
+        return AIOMGR_SUCCESS;
     }
+    size_t done = 0;
+    const FileIOResult result = (write ? FileIO_Pwritev : FileIO_Preadv)(
+        &open->file, entries, static_cast<int>(count), offset, bytes, &done);
     return Answer(AIOMgrFromFileIO(result), token, done, completion, clientData);
 }
 

@@ -361,6 +361,10 @@ ObjLibError ObjLibPlainTransfer(ObjLibObject* file, const ObjIORequest* request)
     return FileBEAIOErrorToObjError(error);
 }
 
+AIOHandle* ObjLibPlainIO(ObjLibObject* file) {
+    return Of(file)->io;
+}
+
 const ObjLibBEInterface fileBEInterface = {
     .Create = FileBECreate,
     .Open = FileBEOpen,

@@ -3,6 +3,7 @@
 
 #include "object/objLib.h"
 
+struct AIOHandle;
 struct ObjLibObject;
 
 extern "C" {
@@ -13,4 +14,6 @@ extern "C" {
 ObjLibObject* ObjLibPlainFile(ObjHandle handle);
 // Does a request without a completion function.
 ObjLibError ObjLibPlainTransfer(ObjLibObject* file, const ObjIORequest* request);
+// What the manager knows it by, for callers that log no failures.
+AIOHandle* ObjLibPlainIO(ObjLibObject* file);
 }

@@ -1,6 +1,4 @@
-#include "thread/worker.h"
-
-#include <sched.h>
+#include "thread/workerInt.h"
 
 #include <algorithm>
 #include <atomic>
@@ -9,6 +7,7 @@
 #include "base/poolCtx.h"
 #include "base/str.h"
 #include "base/verify.h"
+#include "thread/inboxInt.h"
 #include "thread/mxUser.h"
 #include "thread/poll.h"
 
@@ -18,19 +17,6 @@ struct WorkerGroup {
     uint32_t flags;
     uint32_t running = 0;  // items that threads of the pool run
     uint32_t pending = 0;
-};
-
-struct WorkerItem {
-    WorkerItem* previous;  // in its list
-    WorkerItem* next;
-    WorkerGroup* group;
-    uint64_t itemClass;
-    uint64_t number;  // in the order in which they came
-    WorkerFn work;
-    void* workData;
-    WorkerFn done;
-    void* doneData;
-    char opId[129];
 };
 
 namespace {
@@ -112,7 +98,6 @@ struct Pool {
     MXUserExclLock* lock;  // guards all that follows
     MXUserCondVar* workAvailable;
     MXUserCondVar* workDone;  // or a thread of the pool has returned
-    MXUserEvent* completedAvailable;
     WorkerCreateThreadFn createThread;
     WorkerDestroyThreadFn destroyThread;
     int32_t threadLimit = 4;
@@ -122,14 +107,18 @@ struct Pool {
     std::list<WorkerGroup> groups;
     ItemList pending;
     ItemList active;
-    ItemList completed;
     uint32_t activeInPool = 0;  // run by threads of the pool, not by waiters
-    uint64_t queuedInTotal = 0;
     bool exiting = false;
 
+    // Items with a done function go from here, when they leave the active ones, to `completed`.
+    alignas(64) Inbox<WorkerItem> arrived;
+
+    std::atomic<uint64_t> queuedInTotal = 0;
+
     // Held while done functions run; taken before the other lock.
-    MXUserRecLock* completionLock;
+    alignas(64) MXUserRecLock* completionLock;
     bool ownsCompletionLock;
+    ItemList completed;  // under that lock
     std::atomic<uint64_t> nextClass = 0;
     PoolCtx items;
 };
@@ -145,12 +134,6 @@ WorkerItem* NextFor(const Selector* waiter) {
         VERIFY(item->group->running <= item->group->maxThreads);
         return item->group->running < item->group->maxThreads;
     });
-}
-
-// Under the lock.
-void AddCompleted(WorkerItem* item) {
-    pool->completed.Append(item);
-    MXUser_SignalEvent(pool->completedAvailable);
 }
 
 // Runs items until none is left for the waiter or, when that is NULL, for a thread of the pool.
@@ -174,7 +157,7 @@ bool RunItems(const Selector* waiter) {
         item->group->running -= inPool;
         pool->activeInPool -= inPool;
         if (item->done != nullptr) {
-            AddCompleted(item);
+            pool->arrived.Post(item);
         } else {
             PoolCtx_Release(item);
         }
@@ -183,37 +166,35 @@ bool RunItems(const Selector* waiter) {
     return any;
 }
 
+// With the completion lock held.
+void Collect() {
+    for (WorkerItem* item = pool->arrived.Take(); item != nullptr;) {
+        WorkerItem* const next = item->next;
+        pool->completed.Append(item);
+        item = next;
+    }
+}
+
 // Runs the done functions of the items selected, with the completion lock held. Returns whether
-// there were any. The event stays signalled as long as a completion is left.
+// there were any.
 bool Deliver(const Selector& selector) {
+    Collect();
     bool any = false;
-    const MXUserExclGuard locked(pool->lock);
     while (WorkerItem* item = pool->completed.Find(selector)) {
         any = true;
         pool->completed.Remove(item);
-        MXUser_ReleaseExclLock(pool->lock);
+        const bool isPooled = item->isPooled;  // another one may be gone afterwards
         RunFor(item, item->done, item->doneData);
-        PoolCtx_Release(item);
-        MXUser_AcquireExclLock(pool->lock);
+        if (isPooled) {
+            PoolCtx_Release(item);
+        }
     }
     return any;
 }
 
 void DeliverAll(void*) {
-    // Where one item completes, the next is near: to look for it a little longer takes less than to
-    // be woken for it. But others wait for the poll loop, too.
-    constexpr int maxLooks = 8;
-    constexpr int maxRounds = 512;
     const MXUserRecGuard completing(pool->completionLock);
-    int looks = 0;
-    for (int round = 0; round < maxRounds && looks < maxLooks; round++) {
-        looks = Deliver({}) ? 0 : looks + 1;
-        sched_yield();
-    }
-    const MXUserExclGuard locked(pool->lock);
-    if (pool->completed.count() == 0) {
-        MXUser_TryWaitEvent(pool->completedAvailable);
-    }
+    pool->arrived.Serve([] { return Deliver({}); });
 }
 
 void* WorkerMain(void* data) {
@@ -246,7 +227,7 @@ constexpr uint32_t completionFlags = PollFlagPeriodic | PollFlagRead;
 
 void FreePool() {
     PoolCtx_FreeAll(&pool->items);
-    MXUser_DestroyEvent(pool->completedAvailable);
+    MXUser_DestroyEvent(pool->arrived.event());
     MXUser_DestroyCondVar(pool->workAvailable);
     MXUser_DestroyCondVar(pool->workDone);
     MXUser_DestroyExclLock(pool->lock);
@@ -257,23 +238,29 @@ void FreePool() {
     pool = nullptr;
 }
 
-WorkerItem* NewItem(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData) {
+void Prepare(WorkerItem* item, WorkerGroup* group, uint64_t itemClass, WorkerFn done,
+             void* doneData) {
     VERIFY(group != nullptr);
-    auto* item = static_cast<WorkerItem*>(PoolCtx_Get(&pool->items));
     item->group = group;
     item->itemClass = itemClass;
+    item->number = pool->queuedInTotal++;
     item->done = done;
     item->doneData = doneData;
     const auto getOpId = opIdHooks.get.load(std::memory_order_relaxed);
     const char* opId = getOpId == nullptr ? nullptr : getOpId();
     Str_Strcpy(item->opId, opId == nullptr ? "" : opId, sizeof item->opId);
-    return item;
 }
 
+// With the completion lock held.
 bool HasItems(const Selector& selector) {
-    const MXUserExclGuard locked(pool->lock);
-    return pool->pending.Find(selector) != nullptr || pool->active.Find(selector) != nullptr ||
-           pool->completed.Find(selector) != nullptr;
+    {
+        const MXUserExclGuard locked(pool->lock);
+        if (pool->pending.Find(selector) != nullptr || pool->active.Find(selector) != nullptr) {
+            return true;
+        }
+    }
+    Collect();
+    return pool->completed.Find(selector) != nullptr;
 }
 
 // One round of a wait: runs what nobody has begun, waits for what others run, and delivers.
@@ -314,9 +301,9 @@ bool Worker_Init(WorkerCreateThreadFn createThread, WorkerDestroyThreadFn destro
         .lock = lock,
         .workAvailable = MXUser_CreateCondVarExclLock(lock),
         .workDone = MXUser_CreateCondVarExclLock(lock),
-        .completedAvailable = MXUser_CreateEvent("CompletedOpsAvailable", RANK_LEAF),
         .createThread = createThread,
         .destroyThread = destroyThread,
+        .arrived = Inbox<WorkerItem>(MXUser_CreateEvent("CompletedOpsAvailable", RANK_LEAF)),
         .completionLock = completionLock != nullptr
                               ? completionLock
                               : MXUser_CreateRecLock("workerLibCmplLock", 0xF0004433),
@@ -325,7 +312,7 @@ bool Worker_Init(WorkerCreateThreadFn createThread, WorkerDestroyThreadFn destro
     PoolCtx_Init(&pool->items, sizeof(WorkerItem));
     const uint32_t status =
         Poll_Callback(completionClasses, completionFlags, DeliverAll, nullptr, PollEventDevice,
-                      MXUser_GetHandleForEvent(pool->completedAvailable), nullptr);
+                      MXUser_GetHandleForEvent(pool->arrived.event()), nullptr);
     if (status != POLL_REGISTERED) {
         Log("WORKER: Poll_Callback failed: %d\n", status);
         FreePool();
@@ -365,8 +352,9 @@ void Worker_Exit(void) {
         }
     }
     Poll_CallbackRemove(completionClasses, completionFlags, DeliverAll, nullptr, PollEventDevice);
-    Log("WORKER: asyncOps=%lu maxActiveOps=%d maxPending=%d maxCompleted=%d\n", pool->queuedInTotal,
-        pool->active.maximum(), pool->pending.maximum(), pool->completed.maximum());
+    Log("WORKER: asyncOps=%lu maxActiveOps=%d maxPending=%d maxCompleted=%d\n",
+        pool->queuedInTotal.load(), pool->active.maximum(), pool->pending.maximum(),
+        pool->completed.maximum());
     FreePool();
 }
 
@@ -405,11 +393,12 @@ uint64_t Worker_GetClass(void) {
 
 WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, void* workData,
                          WorkerFn done, void* doneData) {
-    WorkerItem* item = NewItem(group, itemClass, done, doneData);
+    auto* item = static_cast<WorkerItem*>(PoolCtx_Get(&pool->items));
+    Prepare(item, group, itemClass, done, doneData);
+    item->isPooled = true;
     item->work = work;
     item->workData = workData;
     const MXUserExclGuard locked(pool->lock);
-    item->number = pool->queuedInTotal++;
     pool->pending.Append(item);
     group->pending++;
     const auto threads = static_cast<uint32_t>(pool->threads.size());
@@ -422,11 +411,11 @@ WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, 
     return item;
 }
 
-void Worker_QueueDone(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData) {
-    WorkerItem* item = NewItem(group, itemClass, done, doneData);
-    const MXUserExclGuard locked(pool->lock);
-    item->number = pool->queuedInTotal++;
-    AddCompleted(item);
+void WorkerQueueDone(WorkerItem* item, WorkerGroup* group, uint64_t itemClass, WorkerFn done,
+                     void* doneData) {
+    Prepare(item, group, itemClass, done, doneData);
+    item->isPooled = false;
+    pool->arrived.Post(item);
 }
 
 bool Worker_WaitForClass(uint64_t itemClass) {
@@ -434,12 +423,7 @@ bool Worker_WaitForClass(uint64_t itemClass) {
 }
 
 bool Worker_WaitForQueued(uint64_t itemClass) {
-    uint64_t end;
-    {
-        const MXUserExclGuard locked(pool->lock);
-        end = pool->queuedInTotal;
-    }
-    return WaitFor({.itemClass = itemClass, .end = end});
+    return WaitFor({.itemClass = itemClass, .end = pool->queuedInTotal});
 }
 
 bool Worker_WaitForGroup(WorkerGroup* group) {

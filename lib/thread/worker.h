@@ -53,9 +53,6 @@ uint64_t Worker_GetClass(void);
 WorkerItem* Worker_Queue(WorkerGroup* group, uint64_t itemClass, WorkerFn work, void* workData,
                          WorkerFn done, void* doneData);
 
-// For work that is done already: queues its done function alone.
-void Worker_QueueDone(WorkerGroup* group, uint64_t itemClass, WorkerFn done, void* doneData);
-
 // Return when none of these items is left, and TRUE when there were any. The calling thread runs
 // what nobody has begun, and the done functions.
 bool Worker_WaitForClass(uint64_t itemClass);

@@ -263,6 +263,41 @@ TEST_P(ManagerTest, LongChainsOfRequestsNeedNoStack) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
+// Which can come before the call that queued its request has returned.
+TEST_P(ManagerTest, TheLastCallbackMayCloseTheDisk) {
+    const std::string name = GetParam();
+    if (name != "Simple" && name != "Generic") {
+        GTEST_SKIP() << "its files are closed by other threads than it completes on";
+    }
+    struct Reads {
+        DiskLibHandle disk;
+        std::atomic<int> left = 8;
+        std::atomic<bool> closed = false;
+        char buffers[8][sectorSize] = {};
+    };
+    for (int i = 0; i < 40; i++) {
+        const std::string path = folder / (std::to_string(i) + ".qld");
+        Reads reads = {Make(diskKinds[i % 2 * 3], path, i % 4 == 0)};
+        ASSERT_NE(reads.disk, nullptr);
+        ASSERT_DISK_OK(DiskLib_Write(reads.disk, 0, 1, reads.buffers[0], nullptr, nullptr));
+        const auto done = [](void* data, DiskLibError error) {
+            auto* all = static_cast<Reads*>(data);
+            EXPECT_DISK_OK(error);
+            if (--all->left == 0) {
+                EXPECT_DISK_OK(DiskLib_Close(all->disk));
+                all->closed = true;
+            }
+        };
+        const DiskLibHandle disk = reads.disk;
+        for (char* buffer : reads.buffers) {
+            EXPECT_EQ(DiskLib_Read(disk, 0, 1, buffer, done, &reads), DISKLIB_ASYNC);
+        }
+        while (!reads.closed) {
+            std::this_thread::yield();
+        }
+    }
+}
+
 TEST_P(ManagerTest, WhoWaitsForARequestDoesntWaitForThoseOfOthers) {
     const DiskLibHandle disk = Make(diskKinds[0], folder / "disk.qld", false);
     ASSERT_NE(disk, nullptr);
