@@ -25,6 +25,10 @@ uint32_t GetMaxOutstandingIOs() {
 
 // Takes the request from the filter, which may answer for it once. NULL: it has done so.
 FiltLibDiskIOState* TakeFrom(FiltLibDiskFilter* filter, DULSE_DiskIO* request) {
+    if (filter->context == nullptr) {
+        Warning("FiltLib: A filter answered for a request of a disk that is closed.\n");
+        return nullptr;
+    }
     FiltLibDiskIOState* io = FiltLibDiskIOStateOf(filter->context, request);
     if (FiltLibDiskIOTake(io, FiltLibDiskIOClassOf(io, filter))) {
         return io;

@@ -1,6 +1,7 @@
 // Loading filters, and what each of them must bring.
 #include <cctype>
 #include <cstring>
+#include <deque>
 #include <memory>
 #include <utility>
 
@@ -35,6 +36,12 @@ constexpr Interface interfaces[] = {
 
 std::vector<std::unique_ptr<FiltLibPluginEntry>>& entries =
     *new std::vector<std::unique_ptr<FiltLibPluginEntry>>;
+
+// A plug-in that serves other disks, too, may still answer for one that is closed: it finds the
+// record for a while, without a context.
+constexpr size_t mostRetired = 100;
+std::deque<std::unique_ptr<FiltLibDiskFilter>>& retired =
+    *new std::deque<std::unique_ptr<FiltLibDiskFilter>>;
 
 MXUserRecLock* PluginsLock() {
     static std::atomic<MXUserRecLock*> storage;
@@ -260,7 +267,11 @@ void FiltLibDiskUnloadFilter(FiltLibDiskFilter* filter) {
     const MXUserRecGuard guard(PluginsLock());
     DropEntry(filter->entry);
     PluginLdr_Unload(filter->plugin);
-    delete filter;
+    filter->context = nullptr;
+    retired.emplace_back(filter);
+    if (retired.size() > mostRetired) {
+        retired.pop_front();
+    }
 }
 
 DulseStatus FiltLib_QueryDiskRequirements(const char* name, DULSE_DiskRequirements* requirements,

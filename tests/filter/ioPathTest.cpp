@@ -241,6 +241,17 @@ TEST_F(IOPathTest, SecondAnswersDoNothing) {
     uint8_t data[DISKLIB_SECTOR_SIZE];
     EXPECT_DISK_OK(Read(99, 1, data));
     EXPECT_EQ(data[0], 99);
+
+    // The disk may be closed by then.
+    TestFilterCall last = {};
+    filters->On("cache-29 ioStart", [&](const TestFilterCall& call) {
+        last = call;
+        return DULSE_SUCCESS;
+    });
+    EXPECT_DISK_OK(Read(0));
+    Close();
+    api->Complete(last.handle, last.Get<DULSE_DiskIO>(), DULSE_SUCCESS);
+    EXPECT_TRUE(log.has("a disk that is closed"));
 }
 
 TEST_F(IOPathTest, TheKernelAsksAllFilters) {
