@@ -89,6 +89,14 @@ void SyncBeforeHistory(DiskLibHandle handle, ChangeTracker* tracker) {
     }
 }
 
+// Other threads may still be recording writes in the tracker: it goes with the disk.
+void Retire(DiskLibHandle handle, ChangeTracker* tracker) {
+    const std::lock_guard lock(tracker->operationLock);
+    ChangeTracker_UnMirror(tracker, true);
+    FileIO_Close(&tracker->file);
+    handle->endedTrackers.emplace_back(tracker, ChangeTracker_Done);
+}
+
 // The history goes on in the copy, which may be larger.
 DiskLibError AttachClone(DiskLibHandle destination, ChangeTracker* clone) {
     if (clone == nullptr) {
@@ -350,8 +358,11 @@ DiskLibError DiskLibBlockTrackShutdown(DiskLibHandle handle, TrackingEnd end) {
     }
     const Owned<char> path(stop ? DiskLib_BlockTrackFileName(handle) : nullptr);
     handle->changeTracker = nullptr;
+    if (stop && tracker != nullptr) {
+        Retire(handle, tracker);
+    }
     const ChangeTrackerError error =
-        stop ? ChangeTracker_Stop(tracker, path.get()) : ChangeTracker_Suspend(tracker);
+        stop ? ChangeTracker_Stop(nullptr, path.get()) : ChangeTracker_Suspend(tracker);
     if (error != CHANGETRACKER_OK) {
         Log("DISKLIB-LIB_BLOCKTRACK   : Warning: could not %s change tracking info: %s (%d).\n",
             stop ? "stop" : "suspend", ChangeTracker_Err2String(error), error);

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "base/poolCtx.h"
 #include "base/threadSlots.h"
@@ -32,6 +33,7 @@ struct DiskLibHandleInt {
     DiskChain* chain;
     DiskLibOpenFlags openFlags;
     std::atomic<ChangeTracker*> changeTracker;
+    std::vector<std::shared_ptr<void>> endedTrackers;  // writes may still be on their way to them
     std::atomic<bool> writesUntracked;  // the disk has a history that its next write ends
     VDFMContext* vdfm;
     std::atomic<bool> filtered;  // requests pass filters of the kernel

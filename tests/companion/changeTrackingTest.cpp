@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -539,6 +540,32 @@ TEST_F(ChangeTrackingTest, PowerFailuresTakeNoDataBackUnnoticed) {
         }
     }
     EXPECT_GT(lost, 0);
+}
+
+TEST_F(ChangeTrackingTest, BeginsAgainWhileOthersWrite) {
+    DiskLibHandle disk = CreateTracked("disk", DISKLIB_CREATE_MONOLITHIC_FLAT);
+    std::atomic<bool> done = false;
+    std::vector<std::thread> writers;
+    for (uint64_t i = 1; i < 4; i++) {
+        writers.emplace_back([&, i] {
+            while (!done) {
+                Write(disk, i * blockSize);
+            }
+        });
+    }
+    for (int i = 0; i < 50; i++) {
+        EXPECT_DISK_OK(DiskLib_BlockTrackReset(disk));
+    }
+    const BlockTrackEpoch epoch = FlushedEpoch(disk);
+    done = true;
+    for (std::thread& writer : writers) {
+        writer.join();
+    }
+    Write(disk, 0);
+    Blocks blocks;
+    EXPECT_DISK_OK(Changes(disk, epoch, &blocks));
+    EXPECT_TRUE(!blocks.empty() && blocks[0]);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
 }
 
 // A damaged tracking file costs its history, not the disk.
