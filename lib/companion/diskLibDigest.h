@@ -4,9 +4,9 @@
 // of all of them: nobody ever gets the hash of other data. They come back with
 // DiskLib_DigestRecompute.
 //
-// The digest of dir/vm.qld is dir/vm-digest.qld. Each link of a chain has one. Digests need the
-// hypervisor kernel's options (group "Digest"). Encrypted disks, and those in files that grow, have
-// none.
+// The digest of dir/vm.qld is dir/vm-digest.qld. Each link of a chain has one, and so has each
+// snapshot that the storage took. Digests need the hypervisor kernel's options (group "Digest").
+// Encrypted disks, and those in files that grow, have none.
 #pragma once
 
 #include "companion/digestLib.h"
@@ -14,7 +14,7 @@
 constexpr uint32_t DIGEST_ATTACH_IF_NONE = 0x1;  // fails when the disk has a digest
 constexpr uint32_t DIGEST_ATTACH_REPLACE = 0x2;  // in the place of the one that it has
 constexpr uint32_t DIGEST_ATTACH_CREATE = 0x4;   // new ones for the whole chain
-constexpr uint32_t DIGEST_ATTACH_NATIVE = 0x8;   // as snapshots of the storage, where it takes them
+constexpr uint32_t DIGEST_ATTACH_NATIVE = 0x8;   // those of the storage's snapshots always are such
 
 extern "C" {
 

@@ -352,6 +352,9 @@ DiskLibError CopyFile(const char* from, const char* to) {
 // The old name stays, too, if it can: until the disk's list has the new one.
 DiskLibError GiveName(const char* from, const char* to, bool* staysBoth) {
     *staysBoth = Posix_Link(from, to) == 0;
+    if (!*staysBoth && errno == EEXIST) {
+        return DISKLIB_FILEEXISTS;  // somebody was faster
+    }
     const int systemError = *staysBoth ? 0 : File_Rename(from, to);
     if (systemError != EXDEV) {
         return DiskLib_MakeErrorFromSystem(systemError);

@@ -884,6 +884,26 @@ TEST_F(DigestSnapshotTest, EverythingGoesToAnotherFolder) {
     }
 }
 
+TEST_F(DigestSnapshotTest, OtherHostsMayWriteToBothOrNeither) {
+    MakeHashed("disk");
+    DiskLibHandle disk = Open(Path("disk"));
+    DiskLibHandle digest = DiskLib_GetDigestDiskHandle(disk);
+    const auto change = [&] {
+        return DiskLib_SetOpenFlags(disk, disk->openFlags ^ OPEN_MULTIWRITER, true);
+    };
+    int left = 1;
+    store->interfere = [&](const std::string& operation) {
+        return operation == "SetOpenFlags" && left-- == 0 ? OBJLIB_NO_PERMISSION : OBJLIB_SUCCESS;
+    };
+    EXPECT_FALSE(DiskLibOk(change()));
+    EXPECT_EQ((disk->openFlags | digest->openFlags) & OPEN_MULTIWRITER, 0u);
+    EXPECT_DISK_OK(change());
+    EXPECT_NE(disk->openFlags & digest->openFlags & OPEN_MULTIWRITER, 0u);
+    store->interfere = nullptr;
+    EXPECT_DISK_OK(change());
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+}
+
 // Whatever fails, the running disk keeps its digest.
 TEST_F(DigestSnapshotTest, FailedSnapshotsLeaveNoDigest) {
     for (failing = 0; requests >= failing; failing++) {

@@ -431,6 +431,7 @@ constexpr ObjLibBEInterface interface = {
     .DiffAllocatedChunksBV = DiffAllocatedChunksBV,
     .CopyDiffs = CopyDiffs,
     .Clone = Clone,
+    .SetOpenFlags = [](ObjLibObject*, uint32_t, bool) { return Ask("SetOpenFlags"); },
     .GenerateURI = [](const char*, const char* uuid, char** uri) -> ObjLibError {
         *uri = UtilSafeStrdup0((prefix + std::string(uuid)).c_str());
         return OBJLIB_SUCCESS;
