@@ -15,8 +15,7 @@
 
 namespace {
 
-// Keeps others from a name that is about to be a disk's. The hypervisor's kernel locks open files
-// alone.
+// Keeps others from a name that is about to be a disk's.
 class NameLock {
 public:
     NameLock() {
@@ -32,7 +31,7 @@ public:
     NameLock& operator=(const NameLock&) = delete;
 
     DiskLibError Take(const char* path) {
-        if (HostType_OSIsMlb()) {
+        if (HostType_OSIsMlb()) {  // where only files can be locked
             return DISKLIB_SUCCESS;
         }
         FileIO_Init(&file, path);
