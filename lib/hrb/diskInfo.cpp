@@ -16,7 +16,6 @@ namespace {
 constexpr DiskInfo::Flags ofBase = DiskInfo::kUuid | DiskInfo::kName | DiskInfo::kCreateTime |
                                    DiskInfo::kControlFlags | DiskInfo::kChangeTracking |
                                    DiskInfo::kRelocationDisabled;
-constexpr DiskInfo::Flags ofLink = DiskInfo::kObjectId | DiskInfo::kParentPath;
 constexpr DiskInfo::Flags ofOpenDisk =
     DiskInfo::kDevicePath | DiskInfo::kCapacity | DiskInfo::kAllocated | DiskInfo::kDiskType |
     DiskInfo::kFilters | DiskInfo::kKey | DiskInfo::kNativeSnapshots | DiskInfo::kTrackingActive |
@@ -224,16 +223,16 @@ ECode Fill(const std::shared_ptr<DiskPath>& path, DiskInfo::Flags flags, DiskLib
     if ((flags & DiskInfo::kPath) != 0) {
         info->path = path;
     }
-    DiskLink link;  // what the disk's own descriptor says
     const bool opened = (openFlags & OPEN_PARENT) != 0;
-    if ((flags & ofLink) != 0 || ((flags & ofBase) != 0 && !opened)) {
-        const ECode result = link.Open(path);
+    std::shared_ptr<DiskPath> parent;
+    if ((flags & DiskInfo::kParentPath) != 0 || ((flags & ofBase) != 0 && !opened)) {
+        const ECode result = ReadParent(disk, path->Value(), parent);
         if (result != ECode::Success) {
             return result;
         }
     }
     if ((flags & DiskInfo::kParentPath) != 0) {
-        info->parentPath = link.parent;
+        info->parentPath = parent;
     }
     if ((flags & DiskInfo::kObjectId) != 0) {
         ObjType type = OBJ_TYPE_FILE;
@@ -242,7 +241,7 @@ ECode Fill(const std::shared_ptr<DiskPath>& path, DiskInfo::Flags flags, DiskLib
             return ObjectFailure(error, "ObjLib_PathToType");
         }
         if (type != OBJ_TYPE_FILE) {
-            const ECode result = ReadObjectId(link.disk.get(), info->objectId);
+            const ECode result = ReadObjectId(disk, info->objectId);
             if (result != ECode::Success) {
                 return result;
             }
@@ -250,7 +249,7 @@ ECode Fill(const std::shared_ptr<DiskPath>& path, DiskInfo::Flags flags, DiskLib
     }
     ECode result = ECode::Success;
     if ((flags & (ofBase | ofOpenDisk)) != 0) {
-        result = FillFromKeys(disk, flags, opened || link.parent == nullptr, info);
+        result = FillFromKeys(disk, flags, opened || parent == nullptr, info);
     }
     return result == ECode::Success && (flags & ofOpenDisk) != 0
                ? FillFromDisk(disk, flags, path->Value(), info)

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/owned.h"
+#include "disk/diskChainInt.h"
 #include "hrb/diskInspectionInt.h"
 #include "platform/log.h"
 
@@ -11,12 +12,11 @@ namespace {
 constexpr char uuidKey[] = "hrb.uuid";
 
 // Empty for a base.
-ECode ParentOf(const std::string& path, const DiskLibInfo& info,
+ECode ParentOf(const std::string& path, const char* hint, const char* nativeHint,
                std::shared_ptr<DiskPath>& parent) {
     parent.reset();
-    const char* hint = info.parentFileNameHint;
     if (hint == nullptr || *hint == '\0') {
-        hint = info.nativeParentHint;
+        hint = nativeHint;
     }
     if (hint == nullptr || *hint == '\0') {
         return ECode::Success;
@@ -83,6 +83,17 @@ ECode ReadDiskUuid(DiskLibHandle disk, std::shared_ptr<DiskUuid>& uuid, bool& is
                                                         : DiskUuid::FromString(text.c_str(), uuid);
 }
 
+ECode ReadParent(DiskLibHandle disk, const std::string& path, std::shared_ptr<DiskPath>& parent) {
+    ChainInfo* record = nullptr;
+    const DiskLibError error = DiskChainGetInfo(disk->chain, &record);
+    const OwnedChainInfo chain(record);
+    if (!DiskLibOk(error)) {
+        return DiskFailure(error, "DiskLib_GetInfo", path);
+    }
+    const DiskLinkInfo& link = *chain->links.front();
+    return ParentOf(path, link.parentFileNameHint, link.nativeParentHint, parent);
+}
+
 ECode WriteDiskKeys(const std::string& link, const DiskKeys& keys) {
     OwnedDisk disk;
     const ECode result = OpenDisk(link, OPEN_INFO_ONLY, disk);
@@ -103,7 +114,9 @@ ECode WriteDiskKeys(const std::string& link, const DiskKeys& keys) {
 ECode DiskLink::Open(const std::shared_ptr<DiskPath>& descriptor) {
     path = descriptor;
     const ECode result = OpenDisk(path->Value(), OPEN_INFO_ONLY, disk, &info);
-    return result == ECode::Success ? ParentOf(path->Value(), *info, parent) : result;
+    return result == ECode::Success
+               ? ParentOf(path->Value(), info->parentFileNameHint, info->nativeParentHint, parent)
+               : result;
 }
 
 ECode DiskLink::RemoveKeys(const std::string& prefix) const {

@@ -32,6 +32,9 @@ ECode ReadDiskUuid(DiskLibHandle disk, std::shared_ptr<DiskUuid>& uuid, bool& is
 // A key of an open disk, `found` FALSE without one.
 ECode ReadDiskKey(DiskLibHandle disk, const char* key, std::string& value, bool& found);
 
+// Of an open disk's uppermost link; empty for a base.
+ECode ReadParent(DiskLibHandle disk, const std::string& path, std::shared_ptr<DiskPath>& parent);
+
 using DiskKeys = std::map<std::string, std::string>;
 // All in one update of the link's descriptor.
 ECode WriteDiskKeys(const std::string& link, const DiskKeys& keys);

@@ -1,12 +1,15 @@
 #include "hrb/treeSearch.h"
 
+#include <dirent.h>
 #include <errno.h>
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <memory>
 
 #include "base/owned.h"
 #include "io/file.h"
+#include "system/posix.h"
 #include "system/utilSleep.h"
 
 namespace HrbLib {
@@ -16,19 +19,30 @@ namespace {
 constexpr int listAttempts = 16;
 constexpr const char* companions[] = {"-flat", "-ctk", "-rdmp"};
 
-std::vector<std::string> NamesIn(const std::string& folder) {
-    char** list = nullptr;
-    int count = File_ListDirectory(folder.c_str(), &list);
-    for (int attempt = 1; count < 0 && errno == EBUSY && attempt < listAttempts; attempt++) {
+struct Entry {
+    std::string name;
+    bool isFolder;
+};
+
+std::vector<Entry> EntriesOf(const std::string& folder) {
+    std::unique_ptr<DIR, int (*)(DIR*)> stream(Posix_OpenDir(folder.c_str()), closedir);
+    for (int attempt = 1; stream == nullptr && errno == EBUSY && attempt < listAttempts;
+         attempt++) {
         Util_Sleep(1);
-        count = File_ListDirectory(folder.c_str(), &list);
+        stream.reset(Posix_OpenDir(folder.c_str()));
     }
-    const Owned<char*> array(list);
-    std::vector<std::string> names;
-    for (int i = 0; i < count; i++) {
-        names.push_back(Owned<char>(list[i]).get());
+    std::vector<Entry> entries;
+    while (const dirent* entry = stream != nullptr ? readdir(stream.get()) : nullptr) {
+        const std::string name = entry->d_name;
+        bool isFolder = entry->d_type == DT_DIR;
+        if (entry->d_type == DT_LNK || entry->d_type == DT_UNKNOWN) {
+            isFolder = File_IsDirectory((folder + name).c_str());
+        }
+        if (name != "." && name != "..") {
+            entries.push_back({name, isFolder});
+        }
     }
-    return names;
+    return entries;
 }
 
 }  // namespace
@@ -59,14 +73,11 @@ void TreeSearch::Visit(const std::string& folder) {
     }
     const Owned<char> full(File_FullPath(folder.c_str()));
     std::set<std::string> disks;
-    for (const std::string& name : NamesIn(folder)) {
-        const std::string path = folder + name;
-        if (stat(path.c_str(), &status) != 0) {
-            continue;
-        }
-        if (S_ISDIR(status.st_mode)) {
-            if ((path + "/").find("/.snapshot/") == std::string::npos) {
-                mFolders.push_back(path + "/");
+    for (const auto& [name, isFolder] : EntriesOf(folder)) {
+        if (isFolder) {
+            const std::string path = folder + name + "/";
+            if (path.find("/.snapshot/") == std::string::npos) {
+                mFolders.push_back(path);
             }
         } else if (name.ends_with(mExtension)) {
             disks.insert(name);
