@@ -51,9 +51,11 @@ OwnedDisk OpenForInspection(const std::shared_ptr<DiskPath>& path) {
 // Whoever was making the disk has ended, or it seems so: only one of the two gets the record.
 ECode GiveUpDraft(const std::shared_ptr<DatastorePath>& datastore,
                   const std::shared_ptr<DiskUuid>& draft, const std::shared_ptr<DiskPath>& path) {
+    // A damaged record must not cost anybody a disk.
+    const bool namesDraft = IsDraft(datastore, path->Value());
     uint64_t pts = 0;
     ECode result = gCatalog->Remove(datastore, draft, pts);
-    if (result != ECode::Success) {
+    if (result != ECode::Success || !namesDraft) {
         return result;
     }
     VALIDATOR_LOG("Deleting %s, which was never finished", path->CValue());
