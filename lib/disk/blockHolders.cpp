@@ -43,10 +43,10 @@ DiskLink* BlockHolders::Find(uint64_t startSector, uint64_t numSectors) const {
     return parents[known ? slot & ((1 << holderBits) - 1) : 0];
 }
 
-void BlockHolders::Remember(uint64_t startSector, uint64_t numSectors, const DiskLink* holder) {
+void BlockHolders::Remember(uint64_t startSector, uint64_t numSectors, const DiskLink* first) {
     if (IsInBlock(startSector, numSectors)) {
         const uint64_t block = startSector >> blockShift;
-        const auto number = std::ranges::find(parents, holder) - parents.begin();
+        const auto number = std::ranges::find(parents, first) - parents.begin();
         std::atomic_ref(slots.get()[block & (numSlots - 1)])
             .store(block << holderBits | static_cast<uint64_t>(number), std::memory_order_relaxed);
     }

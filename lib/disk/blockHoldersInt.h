@@ -20,7 +20,8 @@ public:
 
     // The first parent to ask for some sectors; NULL when none has them.
     DiskLink* Find(uint64_t startSector, uint64_t numSectors) const;
-    void Remember(uint64_t startSector, uint64_t numSectors, const DiskLink* holder);
+    // The parents above this one have nothing of the sectors.
+    void Remember(uint64_t startSector, uint64_t numSectors, const DiskLink* first);
 
 private:
     // The number of a block, and of its holder in the lowest bits. 0: unknown.

@@ -364,15 +364,25 @@ void DiskLinkExpectNewContentID(DiskLink* link) {
                           (!link->contentIdUpdated && (link->openFlags & OPEN_KEEP_CID) == 0))) {
         return ExtentDirect::No;  // there is something to write before
     }
-    Extent* extent = FindDirect(link, vector);
-    for (; extent != nullptr && link->parent != nullptr; extent = FindDirect(link, vector)) {
-        const ExtentDirect result = extent->interface->Direct(extent, vector, answer);
+    ExtentDirect result = AskDirectly(link, vector, awaited);
+    if (result != ExtentDirect::Absent) {
+        return result;
+    }
+    BlockHolders* const holders = link->holders.get();
+    link =
+        holders != nullptr ? holders->Find(vector->startSector, vector->numSectors) : link->parent;
+    while (link != nullptr) {
+        result = AskDirectly(link, vector, awaited);
         if (result != ExtentDirect::Absent) {
-            break;
+            return result;
+        }
+        link = link->parent;
+        if (holders != nullptr) {
+            holders->Remember(vector->startSector, vector->numSectors, link);
         }
         link = link->parent;
     }
-    return extent != nullptr ? extent->interface->Direct(extent, vector, answer) : ExtentDirect::No;
+    return ExtentDirect::Zeros;
 }
 
 DiskLibError DiskLinkRWv(DiskLink* link, const DiskRequest& request, const IOVector* vector) {
