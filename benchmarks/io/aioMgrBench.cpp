@@ -98,19 +98,24 @@ void Synchronous(benchmark::State& state, const char* manager, bool write) {
         state,
         [&] {
             const iovec entry = {file.buffers, file.size};
+            bool done = true;
             for (int i = 0; i < calls; i++) {
-                AIOMgr_Queue(file.handle, &entry, 1, write, file.NextPlace(), file.size, 0, nullptr,
-                             nullptr);
+                done &= AIOMgr_Queue(file.handle, &entry, 1, write, file.NextPlace(), file.size, 0,
+                                     nullptr, nullptr) == AIOMGR_SUCCESS;
             }
+            return done;
         },
         [&] {
+            bool done = true;
             for (int i = 0; i < calls; i++) {
                 const auto place = static_cast<off_t>(file.NextPlace());
-                benchmark::DoNotOptimize(
-                    write ? pwrite(file.descriptor, file.buffers, file.size, place)
-                          : pread(file.descriptor, file.buffers, file.size, place));
+                done &= (write ? pwrite(file.descriptor, file.buffers, file.size, place)
+                               : pread(file.descriptor, file.buffers, file.size, place)) ==
+                        static_cast<ssize_t>(file.size);
             }
-        });
+            return done;
+        },
+        file.size == large ? largeGoal : 0.9);
 }
 BENCHMARK_CAPTURE(Synchronous, Simple_read, "Simple", false)
     ->Arg(small)
@@ -130,13 +135,14 @@ class QueuedReads {
 public:
     explicit QueuedReads(OpenFile* file) : mFile(file) {}
 
-    void Run(int count) {
+    bool Run(int count) {
         mLeft = count;
         mUnfinished = count;
         for (int i = 0; i < inFlight; i++) {
             Queue(static_cast<uint32_t>(i));
         }
         mFinished.acquire();
+        return !mFailed;
     }
 
 private:
@@ -148,8 +154,11 @@ private:
         AIOMgr_Queue(mFile->handle, &entry, 1, false, mFile->NextPlace(), mFile->size, slot,
                      Completed, this);
     }
-    static void Completed(void* data, uint32_t slot, uint64_t, AIOMgrError) {
+    static void Completed(void* data, uint32_t slot, uint64_t, AIOMgrError error) {
         auto* reads = static_cast<QueuedReads*>(data);
+        if (error != AIOMGR_SUCCESS) {
+            reads->mFailed = true;
+        }
         reads->Queue(slot);
         if (--reads->mUnfinished == 0) {
             reads->mFinished.release();
@@ -159,6 +168,7 @@ private:
     OpenFile* const mFile;
     std::atomic<int> mLeft;
     std::atomic<int> mUnfinished;
+    std::atomic<bool> mFailed = false;
     std::binary_semaphore mFinished{0};
 };
 
@@ -174,8 +184,9 @@ public:
     PlainReads(const PlainReads&) = delete;
     PlainReads& operator=(const PlainReads&) = delete;
 
-    void Run(int count) {
+    bool Run(int count) {
         int queued = 0;
+        bool done = true;
         for (; queued < inFlight; queued++) {
             Submit(static_cast<uint64_t>(queued));
         }
@@ -183,10 +194,15 @@ public:
             io_event events[inFlight];
             const long arrived = syscall(SYS_io_getevents, mContext, 1, inFlight, events, nullptr);
             finished += static_cast<int>(arrived);
-            for (long i = 0; i < arrived && queued < count; i++, queued++) {
-                Submit(events[i].data);
+            for (long i = 0; i < arrived; i++) {
+                done &= events[i].res == static_cast<int64_t>(mFile->size);
+                if (queued < count) {
+                    Submit(events[i].data);
+                    queued++;
+                }
             }
         }
+        return done;
     }
 
 private:
@@ -216,7 +232,8 @@ void Kernel_32InFlight(benchmark::State& state) {
     PlainReads plain(&file);
     const int count = file.size == small ? 2048 : 64;
     SideBySide(
-        state, [&] { queued.Run(count); }, [&] { plain.Run(count); });
+        state, [&] { return queued.Run(count); }, [&] { return plain.Run(count); },
+        file.size == large ? largeGoal : 0.9);
 }
 BENCHMARK(Kernel_32InFlight)->Arg(small)->Arg(large)->MinTime(2)->UseManualTime();
 
