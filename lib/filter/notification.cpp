@@ -232,21 +232,24 @@ void FiltLibNotification::Wake() {
 
 void FiltLibNotification::CancelAll(FiltLibContext* context) {
     std::unique_lock guard(lock);
-    std::vector<FiltLibNotification*> cancelled;
+    std::vector<FiltLibNotification*> ending;
     for (FiltLibNotification* notification : running) {
-        if (notification->mContext == context) {
-            cancelled.push_back(notification);
+        if (notification->mContext != context) {
+            continue;
         }
-    }
-    for (FiltLibNotification* notification : cancelled) {
         // One more hold, so that it stays until its filters are through.
         notification->mHolds++;
-        for (FiltLibDiskFilter*& filter : notification->mAwaited) {
-            notification->mHolds -= std::exchange(filter, nullptr) != nullptr ? 1 : 0;
+        ending.push_back(notification);
+        if (notification->IsDeferrable()) {
+            for (FiltLibDiskFilter*& filter : notification->mAwaited) {
+                notification->mHolds -= std::exchange(filter, nullptr) != nullptr ? 1 : 0;
+            }
         }
+    }
+    for (FiltLibNotification* notification : ending) {
         notification->mChanged.wait(guard, [&] { return notification->mHolds == 1; });
         guard.unlock();
-        notification->Release(DULSE_CANCELLED);
+        notification->Release(notification->IsDeferrable() ? DULSE_CANCELLED : DULSE_SUCCESS);
         guard.lock();
     }
 }

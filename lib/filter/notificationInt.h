@@ -77,7 +77,7 @@ public:
     static DulseStatus Progress(FiltLibDiskFilter* filter, uint32_t percent);
     static DulseStatus StunProgress(FiltLibDiskFilter* filter, uint32_t percent);
 
-    // For a disk that is being closed: nobody is waited for any more.
+    // For a disk that is being closed: waits only for filters that answer at once, as in a stun.
     static void CancelAll(FiltLibContext* context);
 
 private:

@@ -165,6 +165,26 @@ TEST_F(NotificationTest, ADiskClosesWhileItsFiltersAnswer) {
     }
 }
 
+// The kernel stuns filters when it likes, and must succeed.
+TEST_F(NotificationTest, ADiskThatClosesLetsAStunEnd) {
+    ASSERT_EQ(Use("cache-29,dataProvider-29"), DULSE_SUCCESS);
+    FiltLib_DiskUnstun(context);
+    std::atomic<bool> hasBegun = false;
+    filters->On("dataProvider-29 stun", [&](const TestFilterCall&) {
+        hasBegun = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return DULSE_SUCCESS;
+    });
+    std::thread kernel([stunned = context] {
+        EXPECT_EQ(FiltLib_DiskStun(stunned, false, nullptr, nullptr, nullptr), DULSE_SUCCESS);
+    });
+    while (!hasBegun) {
+        std::this_thread::yield();
+    }
+    FiltLib_DestroyContext(std::exchange(context, nullptr));
+    kernel.join();
+}
+
 TEST_F(NotificationTest, ASnapshotTakesItsFiltersAlong) {
     filters->On("snapshot", [](const TestFilterCall& call) {
         const auto* params = call.Get<const DULSE_DiskSnapshotParams>();
