@@ -123,7 +123,9 @@ bool HasEnded(const Batch* batch, sg_io_hdr& header, DulseStatus* status) {
     command->scsiStatus = header.status;
     command->hostStatus = header.host_status;
     command->driverStatus = header.driver_status;
-    command->transferred = header.dxfer_len - static_cast<uint32_t>(header.resid);
+    // The host may count more than there is room for, or less than nothing.
+    command->transferred = static_cast<uint32_t>(
+        std::clamp<int64_t>(int64_t{header.dxfer_len} - header.resid, 0, header.dxfer_len));
     // A command that never reached the device has no SCSI status.
     *status = header.status != 0 || header.host_status != 0 ? DULSE_FAILURE : DULSE_SUCCESS;
     return true;

@@ -449,13 +449,13 @@ protected:
             }
         }
     }
-    static void End(uint8_t status, uint16_t hostStatus = 0) {
+    static void End(uint8_t status, uint16_t hostStatus = 0, int residual = 40) {
         sg_io_hdr* header = taken.front();
         taken.erase(taken.begin());
         const int eventFd = header->pack_id;
         header->status = status;
         header->host_status = hostStatus;
-        header->resid = 40;
+        header->resid = residual;
         header->sbp[0] = status;
         std::atomic_ref(header->info).store(3);
         eventfd_write(eventFd, 1);
@@ -528,13 +528,15 @@ TEST_F(FilterScsi, ClosesWhenTheCommandsHaveEnded) {
     EXPECT_EQ(dulseScsiApiV1.Send(device, commands + 1, 1, &accepted), DULSE_SUCCESS);
     std::thread disk([] {
         usleep(10000);
-        End(0);
+        End(0, 0, 101);
         usleep(10000);
-        End(0);
+        End(0, 0, -1);
     });
     EXPECT_EQ(dulseScsiApiV1.Close(device), DULSE_SUCCESS);
     EXPECT_EQ(first.status, DULSE_SUCCESS);
     EXPECT_EQ(second.status, DULSE_SUCCESS);
+    EXPECT_EQ(first.transferred, 0u);
+    EXPECT_EQ(second.transferred, 100u);
     disk.join();
     Turn();
 }
