@@ -79,7 +79,7 @@ enum DULSE_DiskOpenFlags : uint8_t {
     DULSE_OPEN_READ_ONLY = 0x02,
     DULSE_OPEN_CREATING = 0x04,
     DULSE_OPEN_SHARED = 0x08,  // several hosts write
-    DULSE_OPEN_SYNC = 0x10,  // each write must last when it is reported
+    DULSE_OPEN_SYNC = 0x10,    // each write must last when it is reported
 };
 
 // The disk, for filters of interface 1.0...
@@ -406,7 +406,7 @@ enum DULSE_PollEvent : uint32_t {
 };
 typedef uint64_t DULSE_PollHandle;  // 0: none
 
-// Callbacks run on the host's poll loop until they are removed.
+// Callbacks run on the host's poll loop until they are removed, or the plug-in is unloaded.
 struct DULSE_PollApiV1 {
     DulseStatus (*Add)(int32_t descriptor, uint32_t event, void (*function)(void* data), void* data,
                        DULSE_PollHandle* handle);
@@ -423,7 +423,7 @@ struct DULSE_TimerApiV1 {
 
 struct DULSE_WorkApiV1 {
     WorkerGroup* (*AllocateGroup)(uint32_t maxThreads);
-    void (*FreeGroup)(WorkerGroup* group);
+    void (*FreeGroup)(WorkerGroup* group);  // waits for its work
     bool (*WaitForGroup)(WorkerGroup* group);
     DulseStatus (*Queue)(WorkerGroup* group, void (*function)(void* data), void* data);
 };

@@ -314,6 +314,9 @@ void* FiltLibQueueDequeue(FiltLibQueue* queue);                // the last one; 
 DulseStatus FiltLibAddPollCallback(int32_t descriptor, uint32_t event, void (*function)(void*),
                                    void* data, DULSE_PollHandle* handle);
 DulseStatus FiltLibRemovePollCallback(DULSE_PollHandle handle);
+// For a filter that goes and has left callbacks behind. They stay as long as other disks use its
+// plug-in. Called with the poll lock held.
+void FiltLibForgetCallbacks(const FiltLibDiskFilter* filter, bool isPluginUnused);
 
 // Whether the kernel's sys-info tree is the one that this library knows (kernelServices.cpp).
 DulseStatus FiltLibInitKSO();

@@ -63,9 +63,12 @@ FiltLibPluginEntry* GetEntry(const DULSE_DiskFilterInfo* info) {
     return entry;
 }
 
-void DropEntry(const FiltLibPluginEntry* entry) {
-    std::erase_if(entries,
-                  [=](const auto& each) { return each.get() == entry && --each->references == 0; });
+// TRUE when no other filter uses it.
+bool DropEntry(const FiltLibPluginEntry* entry) {
+    const MXUserRecGuard guard(PluginsLock());
+    return std::erase_if(entries, [=](const auto& each) {
+               return each.get() == entry && --each->references == 0;
+           }) != 0;
 }
 
 // --- Checks of a plug-in's information
@@ -264,8 +267,11 @@ DulseStatus FiltLibDiskLoadFilter(const char* name, bool specList, FiltLibContex
 }
 
 void FiltLibDiskUnloadFilter(FiltLibDiskFilter* filter) {
+    {
+        const MXUserRecGuard guard(FiltLibPollGetLock());
+        FiltLibForgetCallbacks(filter, DropEntry(filter->entry));
+    }
     const MXUserRecGuard guard(PluginsLock());
-    DropEntry(filter->entry);
     PluginLdr_Unload(filter->plugin);
     filter->context = nullptr;
     retired.emplace_back(filter);

@@ -27,7 +27,8 @@ struct Callback {
     uint32_t flags = 0;
     void (*function)(void* data) = nullptr;
     void* data = nullptr;
-    FiltLibDiskFilter* filter = nullptr;
+    FiltLibDiskFilter* filter = nullptr;         // NULL when it is gone
+    const FiltLibPluginEntry* plugin = nullptr;  // whose code the function is
 };
 // The poll loop may still run while the process ends.
 std::vector<Callback>& callbacks = *new std::vector<Callback>;
@@ -53,19 +54,22 @@ DULSE_PollHandle Allocate(uint32_t flags, void (*function)(void*), void* data) {
     }
     const uint32_t place = freePlaces.back();
     freePlaces.pop_back();
+    FiltLibDiskFilter* filter = FiltLibTraceGetCurrentFilter();
     callbacks[place] = {
         .generation = callbacks[place].generation,
         .classes = FiltLib_GetPollClassSet(),
         .flags = flags,
         .function = function,
         .data = data,
-        .filter = FiltLibTraceGetCurrentFilter(),
+        .filter = filter,
+        .plugin = filter != nullptr ? filter->entry : nullptr,
     };
     return HandleOf(place);
 }
 
 void Free(DULSE_PollHandle handle) {
     const auto place = static_cast<uint32_t>(handle);
+    callbacks[place].plugin = nullptr;
     callbacks[place].generation++;
     if (HandleOf(place) == 0) {  // which stands for none
         callbacks[place].generation = 1;
@@ -100,8 +104,9 @@ DulseStatus Add(uint32_t flags, PollEventType type, int64_t info, void (*functio
 DulseStatus Remove(DULSE_PollHandle handle, PollEventType type) {
     const MXUserRecGuard guard(FiltLibPollGetLock());
     const Callback* callback = Find(handle);
-    if (callback == nullptr || !Poll_CallbackRemove(callback->classes, callback->flags, Dispatch,
-                                                    std::bit_cast<void*>(handle), type)) {
+    if (callback == nullptr ||
+        (Poll_IsInitialized() && !Poll_CallbackRemove(callback->classes, callback->flags, Dispatch,
+                                                      std::bit_cast<void*>(handle), type))) {
         return DULSE_NOT_FOUND;
     }
     Free(handle);
@@ -139,6 +144,13 @@ void RunWork(void* data) {
 WorkerGroup* FiltLibAllocateWorkGroup(uint32_t maxThreads) {
     return Worker_AllocateGroupExImpl(maxThreads, WORKER_GROUP_COMPLETE_ON_POLL,
                                       "FiltLibAllocateWorkGroup");
+}
+
+void FiltLibFreeWorkGroup(WorkerGroup* group) {
+    if (group != nullptr) {
+        Worker_WaitForGroup(group);
+        Worker_FreeGroup(group);
+    }
 }
 
 DulseStatus FiltLibQueueWork(WorkerGroup* group, void (*function)(void*), void* data) {
@@ -192,6 +204,20 @@ DulseStatus FiltLibRemovePollCallback(DULSE_PollHandle handle) {
     return Remove(handle, PollEventDevice);
 }
 
+void FiltLibForgetCallbacks(const FiltLibDiskFilter* filter, bool isPluginUnused) {
+    for (uint32_t place = 0; place < callbacks.size(); place++) {
+        Callback& callback = callbacks[place];
+        if (callback.filter == filter) {
+            callback.filter = nullptr;
+        }
+        if (isPluginUnused && callback.plugin == filter->entry) {
+            callback.plugin = nullptr;
+            const bool isTimer = (callback.flags & (PollFlagRead | PollFlagWrite)) == 0;
+            Remove(HandleOf(place), isTimer ? PollEventTimer : PollEventDevice);
+        }
+    }
+}
+
 void FiltLibQueueInit(FiltLibQueue* queue) {
     *queue = {.head = nullptr, .lock = QueueLock()};
 }
@@ -223,7 +249,7 @@ const DULSE_TimerApiV1 dulseTimerApiV1 = {
 
 const DULSE_WorkApiV1 dulseWorkApiV1 = {
     .AllocateGroup = FiltLibAllocateWorkGroup,
-    .FreeGroup = Worker_FreeGroup,
+    .FreeGroup = FiltLibFreeWorkGroup,
     .WaitForGroup = Worker_WaitForGroup,
     .Queue = FiltLibQueueWork,
 };

@@ -3,6 +3,7 @@
 
 #include "filter/notificationInt.h"
 #include "filterFixture.h"
+#include "support/action.h"
 #include "thread/poll.h"
 
 namespace {
@@ -183,6 +184,34 @@ TEST_F(NotificationTest, ADiskThatClosesLetsAStunEnd) {
     }
     FiltLib_DestroyContext(std::exchange(context, nullptr));
     kernel.join();
+}
+
+// Their code may be gone, too.
+TEST_F(NotificationTest, NoTimerOutlivesItsPlugin) {
+    int runs = 0;
+    FiltLibDiskFilter* runsFor = nullptr;
+    Action count = [&] {
+        runs++;
+        runsFor = FiltLibTraceGetCurrentFilter();
+    };
+    filters->On("open", [&](const TestFilterCall&) {
+        DULSE_PollHandle handle;
+        return dulseTimerApiV1.Add(0, Act, &count, &handle);
+    });
+    ASSERT_EQ(Use("cache-29"), DULSE_SUCCESS);
+    filters->On("open", DULSE_SUCCESS);
+    FiltLibContext* other = nullptr;
+    ASSERT_EQ(FiltLib_CreateContextFromFilters(disk, info, "cache-29", &other), DULSE_SUCCESS);
+    RunPollLoop();
+    EXPECT_EQ(runs, 1);
+    EXPECT_EQ(runsFor, context->filters[FILTLIB_DISK_FILTER_CLASS_CACHE]);
+    FiltLib_DestroyContext(std::exchange(context, nullptr));
+    RunPollLoop();
+    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(runsFor, nullptr);
+    FiltLib_DestroyContext(other);
+    RunPollLoop();
+    EXPECT_EQ(runs, 2);
 }
 
 TEST_F(NotificationTest, ASnapshotTakesItsFiltersAlong) {

@@ -173,7 +173,14 @@ TEST_F(FilterServices, WorkRunsForTheFilterInThePool) {
     }
     dulseWorkApiV1.WaitForGroup(group);
     EXPECT_EQ(runsFor, &filter);
+    std::atomic<bool> isDone = false;
+    Action slowWork = [&] {
+        usleep(10000);
+        isDone = true;
+    };
+    EXPECT_EQ(dulseWorkApiV1.Queue(group, Act, &slowWork), DULSE_SUCCESS);
     dulseWorkApiV1.FreeGroup(group);
+    EXPECT_TRUE(isDone);
     Worker_Exit();
 }
 
