@@ -384,6 +384,7 @@ struct DULSE_DiskApiReserved {
 // A heap is the filter's, and all of its heaps together stay below its requirements.
 struct HeapRequest;
 struct DULSE_HeapApiV1 {
+    // All ones: no heap can hold so much.
     uint64_t (*GetHeapSize)(const HeapRequest* requests, uint32_t count);
     DulseStatus (*CreateHeap)(uint64_t size, Heap** heap);
     void (*DestroyHeap)(Heap* heap);

@@ -53,8 +53,7 @@ DulseStatus MakeHeap(const char* name, uint64_t size, FiltLibDiskFilter* filter,
 
 uint64_t GetHeapSize(const HeapRequest* requests, uint32_t count) {
     uint32_t size;
-    VERIFY(Heap_DetermineMaxSize(requests, count, &size) == MLB_OK);
-    return size;
+    return Heap_DetermineMaxSize(requests, count, &size) == MLB_OK ? size : UINT64_MAX;
 }
 
 DulseStatus CreateHeap(uint64_t size, Heap** heap) {

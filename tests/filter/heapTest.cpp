@@ -328,6 +328,9 @@ TEST(FilterHeaps, AreBoundedByTheNeedsOfTheFilter) {
     dulseHeapApiV1.DestroyHeap(heaps[0]);
     EXPECT_EQ(log.text(), "");
     EXPECT_EQ(dulseHeapApiV1.CreateHeap((uint64_t{1} << 32) + 4096, &heaps[0]), DULSE_NO_MEMORY);
+    const HeapRequest tooMuch = {.size = 1 << 20, .count = 4096};
+    EXPECT_EQ(dulseHeapApiV1.CreateHeap(dulseHeapApiV1.GetHeapSize(&tooMuch, 1), &heaps[0]),
+              DULSE_NO_MEMORY);
 
     // A filter may have no needs to tell.
     other.ops.requirements = nullptr;
