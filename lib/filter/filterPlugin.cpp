@@ -63,12 +63,15 @@ FiltLibPluginEntry* GetEntry(const DULSE_DiskFilterInfo* info) {
     return entry;
 }
 
-// TRUE when no other filter uses it.
-bool DropEntry(const FiltLibPluginEntry* entry) {
+// TRUE when no other filter uses it. It stays as long as the plug-in, which may be loaded anew.
+bool ReleaseEntry(FiltLibPluginEntry* entry) {
     const MXUserRecGuard guard(PluginsLock());
-    return std::erase_if(entries, [=](const auto& each) {
-               return each.get() == entry && --each->references == 0;
-           }) != 0;
+    return entry != nullptr && --entry->references == 0;
+}
+
+void DropUnusedEntry(const FiltLibPluginEntry* entry) {
+    std::erase_if(entries,
+                  [=](const auto& each) { return each.get() == entry && each->references == 0; });
 }
 
 // --- Checks of a plug-in's information
@@ -269,9 +272,10 @@ DulseStatus FiltLibDiskLoadFilter(const char* name, bool specList, FiltLibContex
 void FiltLibDiskUnloadFilter(FiltLibDiskFilter* filter) {
     {
         const MXUserRecGuard guard(FiltLibPollGetLock());
-        FiltLibForgetCallbacks(filter, DropEntry(filter->entry));
+        FiltLibForgetCallbacks(filter, ReleaseEntry(filter->entry));
     }
     const MXUserRecGuard guard(PluginsLock());
+    DropUnusedEntry(filter->entry);
     PluginLdr_Unload(filter->plugin);
     filter->context = nullptr;
     retired.emplace_back(filter);
