@@ -466,20 +466,26 @@ struct ClonePhase {
 
 DulseStatus NotifyClone(FiltLibContext* context, const ClonePhase& phase,
                         DiskLibProgressFunc progress, void* progressData) {
-    const uint64_t half = uint64_t{100} * FiltLibDiskGetFilterCount(context);
-    auto notification =
-        FiltLibNotification::Begin(context, {.kind = FILTLIB_STATE_CLONE,
-                                             .progress = progress,
-                                             .progressData = progressData,
-                                             .progressBefore = phase.number == 2 ? half : 0,
-                                             .progressTotal = 2 * half});
+    const std::vector<FiltLibDiskFilter*> filters = FiltersOf(context);
+    const uint64_t half = 100 * filters.size();
+    // The first phase goes to newer filters before the others.
+    const auto numPrepared = std::count_if(filters.begin(), filters.end(), [&](const auto* filter) {
+        return filter->version > phase.newest;
+    });
+    auto notification = FiltLibNotification::Begin(
+        context,
+        {.kind = FILTLIB_STATE_CLONE,
+         .progress = progress,
+         .progressData = progressData,
+         .progressBefore = phase.number == 2 ? half : 100 * static_cast<uint64_t>(numPrepared),
+         .progressTotal = 2 * half});
     if (notification == nullptr) {
         return DULSE_BUSY;
     }
     const auto* params = notification->Keep(
         DULSE_DiskCloneParams{.progress = FiltLibNotification::Progress, .phase = phase.number});
     DulseStatus status = DULSE_SUCCESS;
-    for (FiltLibDiskFilter* filter : FiltersOf(context)) {
+    for (FiltLibDiskFilter* filter : filters) {
         if (filter->version < phase.oldest || filter->version > phase.newest) {
             continue;
         }

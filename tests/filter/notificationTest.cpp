@@ -253,6 +253,7 @@ TEST_F(NotificationTest, ACloneTakesItsFiltersAlong) {
               "cache-29 close, cache-29 open, dataProvider-10 open, dataProvider-10 clone, "
               "dataProvider-10 close, cache-29 close");
     EXPECT_EQ(Listed(), (std::set<std::string>{"cache-29", "dataProvider-10"}));
+    EXPECT_EQ(progress.percents, (std::vector<uint64_t>{25, 50}));
     filters->On("dataProvider-10 clone", DULSE_NO_SPACE);
     EXPECT_EQ(FiltLib_NotifyDiskClone(disk, "dataProvider-10", info, nullptr, nullptr),
               DULSE_NO_SPACE);
