@@ -38,6 +38,13 @@ bool Charge(std::atomic<uint64_t>* account, uint64_t size, uint64_t limit) {
     return true;
 }
 
+// A new filter may stand where the one was that made the heap, and have been charged for less.
+void Refund(std::atomic<uint64_t>* account, uint64_t size) {
+    uint64_t before = *account;
+    while (!account->compare_exchange_weak(before, before - std::min(before, size))) {
+    }
+}
+
 // A size that is too large for a heap is refused, not cut.
 DulseStatus MakeHeap(const char* name, uint64_t size, FiltLibDiskFilter* filter,
                      FiltLibPluginEntry* plugin, Heap** heap) {
@@ -117,7 +124,7 @@ void DestroyHeap(Heap* heap) {
         Log("FiltLib: Filter %p/%s is destroying shared heap.\n", static_cast<void*>(current),
             current != nullptr ? current->name : "daemon");
     } else if (owner != nullptr) {
-        owner->heapBytes -= size;
+        Refund(&owner->heapBytes, size);
     }
     VERIFY(Heap_Destroy(heap) == MLB_OK);
 }

@@ -318,6 +318,14 @@ TEST(FilterHeaps, AreBoundedByTheNeedsOfTheFilter) {
     dulseHeapApiV1.DestroyHeap(heaps[1]);
     EXPECT_EQ(plugin.globalHeapBytes, 0U);
     EXPECT_EQ(filter.heapBytes, 40000U);  // the filter may be gone when another one tidies up
+    {
+        const FiltLibCurrentFilter current(&filter);
+        filter.heapBytes = 0;
+        EXPECT_EQ(dulseHeapApiV1.CreateHeap(40000, &heaps[0]), DULSE_SUCCESS);
+        filter.heapBytes = 0;  // as for a new filter in the same place
+        dulseHeapApiV1.DestroyHeap(heaps[0]);
+        EXPECT_EQ(filter.heapBytes, 0U);
+    }
 
     // The host's own have no limit but that of all heaps.
     EXPECT_EQ(dulseHeapApiV1.CreateHeap(1 << 20, &heaps[0]), DULSE_SUCCESS);
