@@ -1,6 +1,7 @@
 // Children that hold what is written after they were made, in a sparse extent over their parent.
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -10,6 +11,7 @@
 #include "companion/diskLibBlockTrack.h"
 #include "disk/changeTrackingInt.h"
 #include "disk/databaseKeysInt.h"
+#include "disk/descriptorInt.h"
 #include "disk/digestsInt.h"
 #include "disk/diskHandleInt.h"
 #include "disk/diskLibConvertInt.h"
@@ -346,6 +348,17 @@ void UnlinkHalfMade(const DiskLibCreateParam* param, DiskLibError reason) {
     }
 }
 
+// A disk that grew while it is open has its new size only in its descriptor, which is what a child
+// has to fit.
+uint64_t CapacityOnDisk(const Parent& parent) {
+    const Descriptor* descriptor = parent.handle->chain->links->descriptor;
+    uint64_t capacity = 0;
+    for (int32_t i = 0; i < descriptor->numExtents; i++) {
+        capacity += descriptor->extents[i].size;
+    }
+    return std::max(capacity, parent.info->capacity);
+}
+
 DiskLibError CheckParent(const DiskLibCreateParam* param, Parent* parent) {
     if (!DiskLib_AllowedAsChild(param->createType)) {
         return DiskLibRefuse(DISKLIB_INVAL,
@@ -357,6 +370,7 @@ DiskLibError CheckParent(const DiskLibCreateParam* param, Parent* parent) {
     }
     DiskLibError error = ReadInfo(parent->handle, &parent->info, &parent->chain);
     if (DiskLibOk(error)) {
+        parent->info->capacity = CapacityOnDisk(*parent);
         error = CheckObject(*parent, param->createType);
     }
     if (DiskLibOk(error)) {

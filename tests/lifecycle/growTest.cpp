@@ -276,4 +276,27 @@ TEST_F(GrowTest, AnOpenDiskComesBack) {
     EXPECT_DISK_OK(DiskLib_Close(grown));
 }
 
+// It has its old size itself until it is opened again.
+TEST_F(GrowTest, AnOpenDiskGetsChildrenOfItsNewSize) {
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_TWOGB_SPARSE, path, capacity);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskLibHandle disk = Open(path);
+    DiskLibHandle grown = nullptr;
+    bool closed = false;
+    ASSERT_DISK_OK(DiskLib_GrowWithHandle(disk, nullptr, 2 * capacity, false, nullptr, nullptr,
+                                          &grown, &closed));
+    ASSERT_FALSE(closed);
+    const std::string childPath = folder / "child.qld";
+    DiskLibCreateParam child = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, childPath.c_str(), &child));
+    EXPECT_DISK_OK(DiskLib_CreateChild(disk, &child, nullptr, nullptr));
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    disk = Open(childPath, OPEN_LOCK | OPEN_PARENT);
+    ASSERT_NE(disk, nullptr);
+    DiskModel model(2 * capacity, 7);
+    model.WriteRandomly(disk, 10);
+    model.ExpectEqual(disk);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+}
+
 }  // namespace
