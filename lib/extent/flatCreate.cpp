@@ -185,7 +185,7 @@ struct NewExtent {
         if (DiskLibOk(result) && old < end) {
             result = Lengthen(old, end);
         }
-        if (DiskLibOk(result) && !param->create) {  // the descriptor is about to rely on it
+        if (DiskLibOk(result)) {  // the descriptor is about to rely on it
             result = DiskLib_MakeErrorFromObj(ObjLib_Sync(handle));
         }
         if (!DiskLibOk(result)) {

@@ -46,8 +46,11 @@ public:
         return mSectors;
     }
 
-    DiskLibError Close() {
-        const DiskLibError error = Made(FileIO_Close(&mFile));
+    // The descriptor, and with it a chain, is about to rely on the file.
+    DiskLibError Finish() {
+        const FileIOResult synced = FileIO_Sync(&mFile);
+        const FileIOResult closed = FileIO_Close(&mFile);
+        const DiskLibError error = Made(synced == FILEIO_SUCCESS ? closed : synced);
         if (!DiskLibOk(error)) {
             Log("DISKLIB-SPARSE: Error while closing descriptor for \"%s\": %s (%d)\n", mPath,
                 DiskLib_Err2String(error), error);
@@ -246,8 +249,8 @@ DiskLibError SparseExtentCreate(DiskLibExtentCreateParam* param, CryptoSectorCip
     if (DiskLibOk(error)) {
         error = param->sparse.sparseLegacyType == SPARSE_KIND_LEGACY ? FillLegacy(&file, param)
                                                                      : FillNew(&file, param);
-        const DiskLibError closed = file.Close();
-        error = DiskLibOk(error) ? closed : error;
+        const DiskLibError finished = file.Finish();
+        error = DiskLibOk(error) ? finished : error;
     } else {
         Log("DISKLIB-SPARSE: failed to open backing file \"%s\" (%d)\n", path, error);
     }

@@ -275,7 +275,9 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
     for (int run = 0; run < Runs(); run++) {
         const TempDir before;
         const std::string path = before / "disk.qld";
+        StorageLog log(before.path());
         Writes writes = Start(path);
+        const size_t made = log.Count();
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937_64 random(seed);
         const size_t numBefore = writes.Count();
@@ -283,7 +285,6 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
         // then only a sync makes sure of what they took over.
         const bool allocates = DiskLib_IsSparse(GetParam().type) && !inOrder;
         const char* manager = allocates || random() % 2 == 0 ? nullptr : TestAIOMgr::name;
-        StorageLog log(before.path());
         std::vector<std::pair<size_t, size_t>> syncs;  // events, writes
         for (int session = 0; session < 3; session++) {
             DiskLibHandle disk = OpenForWriting(path, manager);
@@ -302,7 +303,7 @@ TEST_P(CrashTest, APowerFailureLosesNothingThatWasSynced) {
             ASSERT_DISK_OK(DiskLib_Close(disk));
         }
         for (int i = 0; i < numFailures; i++) {
-            const size_t events = random() % (log.Count() + 1);
+            const size_t events = made + random() % (log.Count() - made + 1);
             SCOPED_TRACE("after event " + std::to_string(events));
             size_t synced = numBefore;
             for (const auto& [event, count] : syncs) {

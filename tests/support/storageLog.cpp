@@ -1,6 +1,7 @@
 #include "support/storageLog.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/uio.h>
 #include <unistd.h>
@@ -69,6 +70,16 @@ int ftruncate(int descriptor, off_t size) noexcept {
     static const auto next = Next<decltype(&ftruncate)>("ftruncate");
     return Watch([=] { return next(descriptor, size); },
                  [=](StorageLog* log, int) { log->Add(StorageLog::RESIZE, descriptor, size, {}); });
+}
+
+int fallocate(int descriptor, int mode, off_t offset, off_t size) {
+    static const auto next = Next<decltype(&fallocate)>("fallocate");
+    return Watch([=] { return next(descriptor, mode, offset, size); },
+                 [=](StorageLog* log, int) {
+                     struct stat status = {};
+                     fstat(descriptor, &status);
+                     log->Add(StorageLog::RESIZE, descriptor, status.st_size, {});
+                 });
 }
 
 int fsync(int descriptor) {
