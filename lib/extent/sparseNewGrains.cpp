@@ -326,7 +326,10 @@ void Append(GrainWrite* write) {
             static_cast<uint32_t>(entries.size()), extent->layout.grainSize,
             extent->HasFlag(SPARSE_FLAG_MARKERS), &write->numSectors, &token);
     }
-    bool asHole = extent->compressor == nullptr && extent->cipher == nullptr &&
+    // A power failure may leave zeros where the file was lengthened before its data. Over a parent
+    // they would hide what it has.
+    const bool hasParent = extent->link != nullptr && extent->link->parent != nullptr;
+    bool asHole = !hasParent && extent->compressor == nullptr && extent->cipher == nullptr &&
                   write->fill == nullptr && piece->numBytes < total;
     bool found;
     {

@@ -8,6 +8,7 @@
 #include "support/diskFixture.h"
 #include "support/killedProcess.h"
 #include "support/logCapture.h"
+#include "support/storageLog.h"
 
 namespace {
 
@@ -112,6 +113,45 @@ TEST_F(SparseCrashTest, WhatWasSyncedSurvives) {
         }
     }
     munmap(progress, sizeof *progress);
+}
+
+// A child's new grains take over what the parent has. Their tables may be on storage before them.
+TEST_F(SparseCrashTest, TheParentsDataSurvivesAPowerFailure) {
+    constexpr uint64_t grain = 128;
+    const std::string base = folder / "base.qld";
+    const std::string path = folder / "child.qld";
+    DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_SPARSE, base, capacity);
+    ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+    DiskLibHandle disk = Open(base);
+    const std::string old(capacity * sectorSize, 'p');
+    ASSERT_DISK_OK(DiskLib_Write(disk, 0, capacity, old.data(), nullptr, nullptr));
+    DiskLibCreateParam child = {};
+    ASSERT_DISK_OK(DiskLib_CreateChildCreateParam(disk, path.c_str(), &child));
+    ASSERT_DISK_OK(DiskLib_CreateChild(disk, &child, nullptr, nullptr));
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+
+    StorageLog log(folder.path());
+    disk = Open(path, OPEN_LOCK | OPEN_PARENT);
+    // The last grain goes on behind the end of the disk.
+    const uint64_t last = capacity / grain * grain;
+    ASSERT_DISK_OK(DiskLib_Write(disk, last, capacity - last, old.data(), nullptr, nullptr));
+    ASSERT_DISK_OK(DiskLib_Sync(disk, nullptr, nullptr));
+    for (uint64_t sector = 0; sector < 20 * grain; sector += grain) {
+        ASSERT_DISK_OK(DiskLib_Write(disk, sector, 1, old.data(), nullptr, nullptr));
+    }
+    const size_t events = log.Count();
+    ASSERT_DISK_OK(DiskLib_Close(disk));
+    std::mt19937_64 random(1);
+    for (int i = 0; i < 8; i++) {
+        const TempDir after;
+        log.Restore(events, random, after.path());
+        disk = Open(after / "child.qld", OPEN_LOCK | OPEN_PARENT | OPEN_CHECK_REPAIR);
+        ASSERT_NE(disk, nullptr);
+        std::string data(old.size(), '\0');
+        EXPECT_DISK_OK(DiskLib_Read(disk, 0, capacity, data.data(), nullptr, nullptr));
+        EXPECT_TRUE(data == old) << data.find_first_not_of('p') / sectorSize;
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
 }
 
 }  // namespace
