@@ -297,7 +297,9 @@ bool FindPlace(GrainWrite* write, bool* asHole) {
     const uint64_t grainsAhead = extent->header != nullptr ? 64 : 0;
     const uint64_t endBytes = (write->place + write->numSectors) * sparseSectorSize;
     if (*asHole && endBytes > extent->fileSize) {
-        const uint64_t size = endBytes + grainsAhead * extent->layout.grainSize * sparseSectorSize;
+        const uint64_t size =
+            std::min(endBytes + grainsAhead * extent->layout.grainSize * sparseSectorSize,
+                     (SPARSE_MAX_SECTOR + 1) * sparseSectorSize);
         *asHole = ObjLib_Truncate(extent->handle, size, 0) == OBJLIB_SUCCESS;
         extent->fileSize = *asHole ? size : extent->fileSize;
         extent->cutDue |= *asHole;

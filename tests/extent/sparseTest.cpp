@@ -5,6 +5,7 @@
 
 #include "extent/sparseUtil.h"
 #include "support/diskFixture.h"
+#include "support/killedProcess.h"
 #include "support/ownVolume.h"
 #include "support/testAIOMgr.h"
 
@@ -230,6 +231,19 @@ TEST_F(SparseTest, NoGrainGoesWhereNoTableReaches) {
     std::fill(data.begin() + 2 * grainSize * sectorSize, data.end(), 0);
     EXPECT_TRUE(back == data);
     EXPECT_DISK_OK(DiskLib_Close(disk));
+
+    // Nor does the file get there, which a repair wouldn't undo.
+    const std::string other = Make("other", 10000, grainSize);
+    std::filesystem::resize_file(folder / "other-s001.qld",
+                                 ((uint64_t{1} << 32) - 2 * grainSize) * sectorSize);
+    KillAfter({}, [&](const Action& begin) {
+        DiskLib_Write(Open(other), 0, 1, data.data(), nullptr, nullptr);
+        begin();
+    });
+    disk = Open(other, OPEN_LOCK | OPEN_CHECK_REPAIR);
+    ASSERT_NE(disk, nullptr);
+    EXPECT_DISK_OK(DiskLib_Close(disk));
+    ExpectSound(other);
 }
 
 // Others write the place of the directory behind the data, when they know it.
