@@ -237,7 +237,7 @@ ChangeTrackerError ChangeTracker_UpdateChanges(ChangeMap* map, uint64_t first, u
             i++;
         }
         if (CBTBitmap_SetInRange(map->bits, first + start, first + i - 1) != CBTBITMAP_SUCCESS) {
-            Warning("DISKLIB-CTK   : Failed to set bits in the bitmap.\n");
+            CTK_LOG(logWarning, "Failed to set bits in the bitmap.");
             return CHANGETRACKER_FAILED;
         }
     }
@@ -486,7 +486,7 @@ ChangeTrackerError ChangeTracker_SetExtents(BlockTrackChangeInfo* info,
             continue;
         }
         if (CBTBitmap_SetInRange(map->bits, first, (end - 1) / block) != CBTBITMAP_SUCCESS) {
-            Warning("DISKLIB-CTK   : Failed to set bits in the bitmap.\n");
+            CTK_LOG(logWarning, "Failed to set bits in the bitmap.");
             return CHANGETRACKER_FAILED;
         }
     }

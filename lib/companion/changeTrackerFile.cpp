@@ -76,8 +76,8 @@ ChangeTrackerError ChangeTrackerRWWork(const FileIODescriptor* file, bool write,
     if (result == FILEIO_SUCCESS) {
         return CHANGETRACKER_OK;
     }
-    Warning("DISKLIB-CTK   : %s to offset %lu, len %zu on \"%s\" failed.\n",
-            write ? "Write" : "Read", offset, length, FileIO_Filename(file));
+    CTK_LOG(logWarning, "%s to offset %lu, len %zu on \"%s\" failed.", write ? "Write" : "Read",
+            offset, length, FileIO_Filename(file));
     return CHANGETRACKER_IO;
 }
 

@@ -434,9 +434,9 @@ bool ChangeTrackerQlx_GetMirrorCopyProgress(ChangeTrackerMirror* mirror,
     MirrorState state = {};
     const ObjLibError error = Ask(mirror->node, MIRROR_PROGRESS, &state, sizeof state);
     if (error != OBJLIB_SUCCESS || state.status != MLB_OK) {
-        Warning("DISKLIB-CBT   : %s: Failed to copy mirror: %s\n", __func__,
-                error != OBJLIB_SUCCESS ? ObjLib_Err2String(error)
-                                        : MLB_ReturnStatusToString(state.status));
+        DISKLIB_LOG(logWarning, "CBT   ", "Failed to copy mirror: %s",
+                    error != OBJLIB_SUCCESS ? ObjLib_Err2String(error)
+                                            : MLB_ReturnStatusToString(state.status));
         return false;
     }
     const bool isLate = state.isComplete == 0 && state.done == state.total && state.total > 0;

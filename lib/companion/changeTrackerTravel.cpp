@@ -47,14 +47,13 @@ ChangeTrackerError Rescale(ChangeTracker* tracker, uint64_t factor) {
 ChangeTrackerError ResizeFile(ChangeTracker* tracker, uint64_t factor, uint64_t numBlocks) {
     const ChangeTrackerError error = ChangeTrackerRewriteEpochs(tracker, factor, false);
     if (error != CHANGETRACKER_OK) {
-        Warning("DISKLIB-CTK   : Reblocking change info failed: %s.\n",
-                ChangeTracker_Err2String(error));
+        CTK_LOG(logWarning, "Reblocking change info failed: %s.", ChangeTracker_Err2String(error));
         return error;
     }
     if (!FileIO_Truncate(&tracker->file,
                          sizeof(ChangeTrackerHeader) + numBlocks * sizeof(uint32_t))) {
-        Warning("DISKLIB-CTK   : %s: Could not extend tracking info to %lu; invalidating.\n",
-                __func__, numBlocks);
+        CTK_LOG(logWarning, "%s: Could not extend tracking info to %lu; invalidating.", __func__,
+                numBlocks);
         return CHANGETRACKER_IO;
     }
     return CHANGETRACKER_OK;
@@ -236,7 +235,7 @@ ChangeTrackerError ChangeTracker_CloneFile(const char* trackingPath, uint64_t ca
                                            const char* newDiskPath, ChangeTracker** clone) {
     *clone = nullptr;
     if (trackingPath == nullptr) {
-        Warning("DISKLIB-CTK   : %s: No CTK file name specified.\n", __func__);
+        CTK_LOG(logWarning, "%s: No CTK file name specified.", __func__);
         return CHANGETRACKER_FAILED;
     }
     FileIODescriptor file;
@@ -303,7 +302,7 @@ ChangeTrackerError ChangeTracker_Mirror(ChangeTracker* tracker) {
     FileIO_Invalidate(&copy);
     if (!ChangeTrackerOwnsFile(path.c_str()) ||
         !DiskLibOk(DiskLibCreateFile(path.c_str(), tracker->path.c_str(), true))) {
-        Warning("DISKLIB-CTK   : %s: Failed to create CTK file %s.\n", __func__, path.c_str());
+        CTK_LOG(logWarning, "%s: Failed to create CTK file %s.", __func__, path.c_str());
         return CHANGETRACKER_NOTOPEN;
     }
     constexpr uint32_t access = FILEIO_OPEN_ACCESS_READ | FILEIO_OPEN_ACCESS_WRITE;

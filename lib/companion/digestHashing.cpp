@@ -554,10 +554,9 @@ DigestLibError DigestLib_InvalidateHashes(DigestLibFile* digest) {
             ? DigestLibZeroBitmaps(digest)
             : DIGESTLIB_SUCCESS;
     if (error != DIGESTLIB_SUCCESS) {
-        Warning(
-            "DIGESTLIB-FILE : %s: Could not zero bitmaps of digest,digest maybe out of sync with "
-            "disk: %s\n",
-            __func__, DigestLibError_ToMsgString(error));
+        DIGEST_LOG(logWarning,
+                   "Could not zero bitmaps of digest,digest maybe out of sync with disk: %s",
+                   DigestLibError_ToMsgString(error));
     }
     return error;
 }

@@ -27,7 +27,7 @@ DiskLibError Check(DiskLibHandle handle, DiskLibOpenFlags flags) {
     if (reason == nullptr) {
         return DISKLIB_SUCCESS;
     }
-    DISKLIB_LOG(logError, "LIB_MISC   ", "%s", reason);
+    MISC_LOG(logError, "%s", reason);
     return error;
 }
 

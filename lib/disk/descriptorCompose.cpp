@@ -40,7 +40,7 @@ DiskLibError ConvertTexts(Descriptor* descriptor, std::vector<std::string>* text
         }
     }
     if (upgraded) {
-        Warning("DISKLIB-DSCPTR: %s: Upgraded disk encoding to utf-8.\n", __func__);
+        DESCRIPTOR_LOG(logWarning, "Upgraded disk encoding to utf-8.");
         descriptor->encoding = STRING_ENCODING_UTF8;
         return DISKLIB_SUCCESS;
     }

@@ -253,7 +253,7 @@ DiskLibError DescriptorWriteFromCreateParam(const DiskLibCreateParam* param,
     const DiskLibExtentCreateParam& first = param->extents[0];
     if (first.extentType == EXTENT_GARN_LEGACY || first.extentType == EXTENT_GARN_LEGACY_SPARSE ||
         first.extentType == EXTENT_GARN_LEGACY_RDM) {
-        Warning("DISKLIB-DSCPTR: %s: Disk type does not have descriptor file.\n", __func__);
+        DESCRIPTOR_LOG(logWarning, "Disk type does not have descriptor file.");
         return DISKLIB_SUCCESS;
     }
     DescriptorTarget target = {};

@@ -359,8 +359,7 @@ DiskLibError WriteLegacyEmbedded(const Descriptor* descriptor, Extent* extents) 
                    DDBGetUint32(ddb, "geometry.sectors", &info.geometry.sectors) && complete;
     }
     if (!complete) {
-        Warning("DISKLIB-DSCPTR: %s: Attempt to write incomplete descriptor cancelled.\n",
-                __func__);
+        DESCRIPTOR_LOG(logWarning, "Attempt to write incomplete descriptor cancelled.");
         return DISKLIB_SUCCESS;
     }
     for (Extent* extent = extents; extent != nullptr; extent = extent->next) {

@@ -223,7 +223,7 @@ DiskLibError DiskChainClose(DiskChain* chain) {
     const DiskLibError nodeError = ChainQlxCloseSubChain(chain, true);
     const DiskLibError error = CloseLinks(chain->links);
     delete chain;
-    Log_Level(logDetail + 3, "DISKLIB-CHAIN : %s: chain closed.\n", __func__);
+    DISKCHAIN_LOG(logDetail + 3, "chain closed.");
     return DiskLibOk(error) ? nodeError : error;
 }
 

@@ -86,10 +86,9 @@ DiskLibError ResolveName(const char* name, Owned<char>* path) {
 DiskLibError OpenChain(DiskLibOpenParam* request, const char* logName, DiskChain** chain) {
     DiskLibError error = DiskChainOpen(request, chain);
     if (error == DISKLIB_OBJ_HOSTEDIO_REQUIRED && (request->flags & OPEN_HOSTEDIO) == 0) {
-        Log_Level(logDetail + 1,
-                  "DISKLIB-LIB   : %s: Chain open failed due to HOSTEDIO_REQUIRED, so retrying "
-                  "with OPEN_HOSTEDIO...\n",
-                  __func__);
+        DISKLIB_LOG(
+            logDetail + 1, "LIB   ",
+            "Chain open failed due to HOSTEDIO_REQUIRED, so retrying with OPEN_HOSTEDIO...");
         request->flags |= OPEN_HOSTEDIO;
         if (DiskLibOk(DiskChainOpen(request, chain))) {
             error = DISKLIB_SUCCESS;

@@ -146,8 +146,7 @@ DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink
         return infoError;
     }
     if (!IsPowerOfTwo(chunkSize) || start % chunkSize != 0) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Invalid chunk size %lu at offset %lu", chunkSize,
-                    start);
+        MISC_LOG(logError, "Invalid chunk size %lu at offset %lu", chunkSize, start);
         return DISKLIB_INVAL;
     }
     const uint64_t capacity = info->links[0]->capacity;
@@ -166,7 +165,7 @@ DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink
     const uint64_t length = std::min(bits * chunkSize, capacity - start);
     OwnedBitVector result(BitVector_Alloc(bits));
     if (result == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to allocate bit vector of %lu bits", bits);
+        MISC_LOG(logError, "Failed to allocate bit vector of %lu bits", bits);
         return DISKLIB_INVAL;
     }
     DiskLibError error = DISKLIB_SUCCESS;
@@ -178,8 +177,7 @@ DiskLibError DiskLib_GetAllocatedChunks(DiskLibHandle handle, uint32_t firstLink
                                               length, flags, progress, progressData, result.get());
     }
     if (!DiskLibOk(error)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "failed to get allocated sector bitmap: %s",
-                    DiskLib_Err2String(error));
+        MISC_LOG(logError, "failed to get allocated sector bitmap: %s", DiskLib_Err2String(error));
         return error;
     }
     *numChunks = bits;
@@ -219,9 +217,9 @@ DiskLibError DiskLib_GetAllocatedChunksAll(DiskLibHandle handle, uint32_t firstL
     }
     const uint64_t capacity = handle->chain->capacity;
     if (capacity / size > BitVector_MaxSize()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ",
-                    "Disk capacity [%lu] is too big. Cannot return the bitmap for the full disk.",
-                    capacity);
+        MISC_LOG(logError,
+                 "Disk capacity [%lu] is too big. Cannot return the bitmap for the full disk.",
+                 capacity);
         return DISKLIB_INVAL;
     }
     uint64_t count = UINT64_MAX;
@@ -243,7 +241,7 @@ DiskLibError DiskLib_InvalidateSectorChunks(DiskLibHandle handle, uint32_t first
     OwnedChainInfo info;
     DiskLibError error = GetChainInfo(__func__, handle, &info);
     if (DiskLibOk(error) && !IsPowerOfTwo(chunkSize)) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Chunk size not power-of-2.");
+        MISC_LOG(logError, "Chunk size not power-of-2.");
         error = DISKLIB_INVAL;
     }
     uint32_t last = 0;
@@ -297,7 +295,7 @@ DiskLibError DiskLib_GetAllocatedChunksEndHint(DiskLibHandle handle) {
 DiskLibError DiskLib_GetSparseDiskInfo(DiskLibHandle handle, bool* sparse, DiskLibCreateType* type,
                                        uint32_t* grain) {
     if (sparse == nullptr || type == nullptr || grain == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "invalid parameters.");
+        MISC_LOG(logError, "invalid parameters.");
         return DISKLIB_INVAL;
     }
     OwnedChainInfo info;
@@ -321,7 +319,7 @@ DiskLibError DiskLib_GetSparseDiskInfo(DiskLibHandle handle, bool* sparse, DiskL
 
 DiskLibError DiskLib_HasSectorGrainSparseLink(DiskLibHandle handle, bool* found) {
     if (found == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Output parameter required.");
+        MISC_LOG(logError, "Output parameter required.");
         return DISKLIB_INVAL;
     }
     bool sparse = false;

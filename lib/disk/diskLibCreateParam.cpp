@@ -249,7 +249,7 @@ DiskLibError DiskLib_CreateParamGetOrSet(DiskLibCreateParam* param,
     const DiskLibCreateParamQuery wanted = *query;
     *query = {};
     if (param->createType == DISKLIB_CREATE_CUSTOM && param->extents == nullptr) {
-        Log("DISKLIB-LIB_CREATE   : %s: Invalid extent descriptor\n", __func__);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Invalid extent descriptor");
         return DISKLIB_SUCCESS;
     }
     uint32_t fields = FieldsOf(param->createType);
@@ -346,8 +346,8 @@ DiskLibError DiskLib_CreateChildCreateParam(DiskLibHandle parent, const char* ch
     DiskLibInfo* info = nullptr;
     DiskLibError error = DiskLib_GetInfo(parent, &info);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Failed to get disk info: %s\n", __func__,
-            DiskLib_Err2String(error));
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Failed to get disk info: %s",
+                    DiskLib_Err2String(error));
         return error;
     }
     *param = {};
@@ -361,7 +361,7 @@ DiskLibError DiskLibCreateObjExtParamsInt(const char* path, DiskLibCreateType cr
                                           uint32_t objType, uint32_t objClass, const char* policy,
                                           DDB* initialKeys, ObjExtParams** params) {
     if (path == nullptr || params == nullptr) {
-        Log("DISKLIB-LIB_CREATE   : %s: Invalid parameters.\n", __func__);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Invalid parameters.");
         return DISKLIB_INVAL;
     }
     if (objType == 0 || !ObjLib_IsTypeValid(objType)) {
@@ -371,21 +371,21 @@ DiskLibError DiskLibCreateObjExtParamsInt(const char* path, DiskLibCreateType cr
             objType);
         const DiskLibError error = DiskLibGetDefaultObjType(path, createType, &objType);
         if (!DiskLibOk(error)) {
-            Log("DISKLIB-LIB_CREATE   : %s: failed to determine the object type: %s\n", __func__,
-                DiskLib_Err2String(error));
+            DISKLIB_LOG(logInfo, "LIB_CREATE   ", "failed to determine the object type: %s",
+                        DiskLib_Err2String(error));
             return error;
         }
     }
     if (!DiskLibIsObjTypeSupported(createType, objType)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Object backing type '%s' not supported.\n", __func__,
-            ObjLib_Type2Str(objType));
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Object backing type '%s' not supported.",
+                    ObjLib_Type2Str(objType));
         return DISKLIB_NOTSUPPORTED;
     }
     const ObjLibError error = ObjLib_CreateExtParams(path, objType, objClass, OBJ_ALLOC_NONE,
                                                      policy, initialKeys, params);
     if (error != OBJLIB_SUCCESS) {
-        Log("DISKLIB-LIB_CREATE   : %s: failed to get object params: %s\n", __func__,
-            ObjLib_Err2String(error));
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "failed to get object params: %s",
+                    ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
 }
@@ -409,9 +409,9 @@ DiskLibError DiskLibCreateObj(ObjCreateParams* request, const char* hintFile, bo
             if (hintFile != nullptr && File_GetFilePermissions(hintFile, &mode)) {
                 mode &= everybodyMode;
             } else {
-                Log("DISKLIB-LIB_CREATE   : %s: Cannot get file permission (hint '%s'), using "
-                    "default\n",
-                    __func__, hintFile != nullptr ? hintFile : "<none>");
+                DISKLIB_LOG(logInfo, "LIB_CREATE   ",
+                            "Cannot get file permission (hint '%s'), using default",
+                            hintFile != nullptr ? hintFile : "<none>");
                 mode = ownerMode;
             }
             break;
@@ -426,8 +426,8 @@ DiskLibError DiskLibCreateObj(ObjCreateParams* request, const char* hintFile, bo
     request->mode = static_cast<uint32_t>(mode);
     const ObjLibError error = ObjLib_Create(request);
     if (error != OBJLIB_SUCCESS) {
-        Log("DISKLIB-LIB_CREATE   : %s: Cannot create the requested object: %s\n", __func__,
-            ObjLib_Err2String(error));
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Cannot create the requested object: %s",
+                    ObjLib_Err2String(error));
     }
     return DiskLib_MakeErrorFromObj(error);
 }

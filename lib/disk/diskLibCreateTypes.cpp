@@ -92,7 +92,7 @@ DiskLibCreateType DiskLibStr2CreateType(const char* name) {
             return type;
         }
     }
-    Log("DISKLIB-LIB_CREATE   : %s: Unknown disk create type '%s'\n", __func__, name);
+    DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Unknown disk create type '%s'", name);
     return DISKLIB_CREATE_INVALID;
 }
 

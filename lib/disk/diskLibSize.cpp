@@ -156,9 +156,10 @@ DiskLibError DiskLibIsCapacitySupported(uint64_t capacity, DiskLibCreateType cre
         return error;
     }
     if (capacity > maxCapacity / DISKLIB_SECTOR_SIZE) {
-        Log("DISKLIB-LIB_SIZE   : %s: Unsupported disk capacity %lu sectors. Allowed disk capacity "
-            "%lu bytes. Filename: %s.\n",
-            __func__, capacity, maxCapacity, path);
+        DISKLIB_LOG(
+            logInfo, "LIB_SIZE   ",
+            "Unsupported disk capacity %lu sectors. Allowed disk capacity %lu bytes. Filename: %s.",
+            capacity, maxCapacity, path);
         return DISKLIB_TOOBIGFORFS;
     }
     return DISKLIB_SUCCESS;

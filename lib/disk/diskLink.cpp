@@ -274,9 +274,8 @@ DiskLibError DiskLinkOpen(const DiskLibOpenParam* request, DiskLibDataKeys* keys
     DumpFirstDatabase(link);
     const Owned<char> size(
         StrUtil_FormatSizeInBytesUnlocalized(link->capacity * DISKLIB_SECTOR_SIZE));
-    Log_Level(logDetail, "DISKLIB-LINK  : %s: Opened '%s' (%#x): %s, %lu sectors / %s.\n", __func__,
-              logName.get(), request->flags, DiskLib_CreateTypeStr(descriptor->createType),
-              link->capacity, size.get());
+    LINK_LOG(logDetail, "Opened '%s' (%#x): %s, %lu sectors / %s.", logName.get(), request->flags,
+             DiskLib_CreateTypeStr(descriptor->createType), link->capacity, size.get());
     *result = link;
     return DISKLIB_SUCCESS;
 }

@@ -89,12 +89,11 @@ DiskLibError ClassifyExtent(const DiskLibExtentCreateParam& extent, bool holdsDe
             *legacy = kind != SPARSE_KIND_NEW;
             return DISKLIB_SUCCESS;
         }
-        Log("DISKLIB-LINK  : %s: Incompatible descriptor types %d <> %d.\n", __func__,
-            extent.extentType, kind);
+        LINK_LOG(logInfo, "Incompatible descriptor types %d <> %d.", extent.extentType, kind);
         return DISKLIB_INVAL;
     }
     if (sparse && embedded != 0) {
-        Log("DISKLIB-LINK  : %s: Invalid descriptor type %d.\n", __func__, kind);
+        LINK_LOG(logInfo, "Invalid descriptor type %d.", kind);
         return DISKLIB_INVAL;
     }
     *legacy = sparse && kind != SPARSE_KIND_NEW;
@@ -103,22 +102,20 @@ DiskLibError ClassifyExtent(const DiskLibExtentCreateParam& extent, bool holdsDe
 
 DiskLibError CheckExtent(const DiskLibExtentCreateParam& extent, int32_t index) {
     if (extent.objParams == nullptr) {
-        Log("DISKLIB-LINK  : %s: Invalid object create parameters for extent %d.\n", __func__,
-            index);
+        LINK_LOG(logInfo, "Invalid object create parameters for extent %d.", index);
         return DISKLIB_INVAL;
     }
     if (extent.backingFile == nullptr && extent.extentType != EXTENT_ZERO &&
         ObjLib_IsCapabilitySupported(extent.objParams->objType, "namespaceFileNeeded")) {
-        Log("DISKLIB-LINK  : %s: Invalid backing file for extent %d.\n", __func__, index);
+        LINK_LOG(logInfo, "Invalid backing file for extent %d.", index);
         return DISKLIB_INVAL;
     }
     if (extent.perm < EXTENT_RDONLY || extent.perm > EXTENT_NOACCESS) {
-        Log("DISKLIB-LINK  : %s: Invalid permission (%d) for extent %d.\n", __func__, extent.perm,
-            index);
+        LINK_LOG(logInfo, "Invalid permission (%d) for extent %d.", extent.perm, index);
         return DISKLIB_INVAL;
     }
     if (extent.length == 0) {
-        Log("DISKLIB-LINK  : %s: Invalid length==0 for extent %d.\n", __func__, index);
+        LINK_LOG(logInfo, "Invalid length==0 for extent %d.", index);
         return DISKLIB_INVAL;
     }
     return ExtentIsCreateParamValid(&extent);

@@ -117,8 +117,8 @@ DiskLibError DiskLib_Attach(DiskLibHandle parent, DiskLibHandle child) {
     if (!joined && parent != child && DiskLibHandleIsValid(parent)) {
         const DiskLibError closeError = DiskLib_Close(parent);
         if (!DiskLibOk(closeError)) {
-            Log("DISKLIB-LIB_CHAINMODIFY   : %s: failed to close parent: %s (%d)\n", __func__,
-                DiskLib_Err2String(closeError), closeError);
+            DISKLIB_LOG(logInfo, "LIB_CHAINMODIFY   ", "failed to close parent: %s (%d)",
+                        DiskLib_Err2String(closeError), closeError);
         }
     }
     return error;

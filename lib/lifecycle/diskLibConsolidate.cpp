@@ -137,8 +137,7 @@ DiskLibError FindObjectParent(const Member& child, const Member& parent, KeySafe
         error = DiskLibGetParentObjectUri(parent.Path().c_str(), hint, ring, &text);
         objectID->reset(text);
         if (!DiskLibOk(error)) {  // the parent does without
-            DISKLIB_LOG(logInfo, "LIB_MISC   ", "Failed to get parent object URI: %s",
-                        DiskLib_Err2String(error));
+            MISC_LOG(logInfo, "Failed to get parent object URI: %s", DiskLib_Err2String(error));
         }
     }
     return DISKLIB_SUCCESS;
@@ -217,9 +216,8 @@ DiskLibError DiskLib_ConsolidatePloxDisks(const char* childPath, const char* par
         error = Open(childPath, cryptoParams, &child);
     }
     if (DiskLibOk(error) && parent.HasDigest() != child.HasDigest()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ",
-                    "Mismatched digest properties prevent consolidating '%s' and '%s'", childPath,
-                    parentPath);
+        MISC_LOG(logError, "Mismatched digest properties prevent consolidating '%s' and '%s'",
+                 childPath, parentPath);
         error = DISKLIB_INVALIDDISK;
     }
     Heritage data;

@@ -57,9 +57,9 @@ DiskLibError CheckVolumeSparse(const DiskLibCreateParam* param) {
         SESparseRegion regions[SESPARSE_NUM_REGIONS];
         uint64_t grainSize = extent.sparse.grainSize;
         if (!SESparseLayOut(version, extent.length, &grainSize, regions)) {
-            Log("DISKLIB-LIB_CREATE   : %s: Failed to get SE overhead. capacity %lu sectors, "
-                "grainSz %lu\n",
-                __func__, extent.length, extent.sparse.grainSize);
+            DISKLIB_LOG(logInfo, "LIB_CREATE   ",
+                        "Failed to get SE overhead. capacity %lu sectors, grainSz %lu",
+                        extent.length, extent.sparse.grainSize);
             return DISKLIB_INVAL;
         }
         overhead = regions[SESPARSE_GRAINS].offset * version->unit;
@@ -67,9 +67,10 @@ DiskLibError CheckVolumeSparse(const DiskLibCreateParam* param) {
     const char* name = param->fileName != nullptr ? param->fileName : extent.backingFile;
     const uint64_t bytes = extent.length * DISKLIB_SECTOR_SIZE;
     if (!DiskLibSupportsSize(name, bytes + overhead, true)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Disk capacity (%lu bytes) unsupported, or grainSize %lu is "
-            "too large for garn file size.\n",
-            __func__, bytes, extent.sparse.grainSize);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ",
+                    "Disk capacity (%lu bytes) unsupported, or grainSize %lu is too large for garn "
+                    "file size.",
+                    bytes, extent.sparse.grainSize);
         return DISKLIB_TOOBIGFORFS;
     }
     return DISKLIB_SUCCESS;
@@ -81,7 +82,7 @@ DiskLibError DiskLibCreateCustom(DiskLibCreateParam* param, DiskLibProgressFunc 
                                  void* progressData) {
     DiskLibError error = DiskLinkIsCreateParamValid(param);
     if (!DiskLibOk(error)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Invalid params: %s\n", __func__, DiskLib_Err2String(error));
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Invalid params: %s", DiskLib_Err2String(error));
         return error;
     }
     switch (param->extents[0].extentType) {
@@ -93,8 +94,8 @@ DiskLibError DiskLibCreateCustom(DiskLibCreateParam* param, DiskLibProgressFunc 
         default:
             error = DiskLibCheckFreeSpace(param);
             if (!DiskLibOk(error)) {
-                Log("DISKLIB-LIB_CREATE   : %s: Failed free space check: %s\n", __func__,
-                    DiskLib_Err2String(error));
+                DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Failed free space check: %s",
+                            DiskLib_Err2String(error));
             }
     }
     return DiskLibOk(error) ? DiskLinkCreate(param, progress, progressData) : error;
@@ -174,8 +175,8 @@ DiskLibError LayOutPieces(const DiskLibCreateParam* param, uint64_t size, DiskLi
         const DiskLibError error =
             DiskLib_SuggestSplitExtentSize(param->fileName, param->capacity, &size);
         if (!DiskLibOk(error)) {
-            Log("DISKLIB-LIB_CREATE   : %s: Failed to get split extent size: %s\n", __func__,
-                DiskLib_Err2String(error));
+            DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Failed to get split extent size: %s",
+                        DiskLib_Err2String(error));
             return error;
         }
     }
@@ -214,12 +215,12 @@ DiskLibError DiskLibLayOutLegacySparse(DiskLibCreateParam* param, bool isRoot,
         const bool named = param->adapterType > 0 && param->adapterType < DISKLIB_ADAPTER_NONE;
         const Owned<char> adapter(named ? DiskLibAdapterType2Str(param->adapterType)
                                         : UtilSafeStrdup0("Invalid"));
-        Log("DISKLIB-LIB_CREATE   : %s: Invalid adapter type '%s'\n", __func__, adapter.get());
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Invalid adapter type '%s'", adapter.get());
         return DISKLIB_INVAL;
     }
     if (param->capacity > (ide ? largestLegacyIde : largestLegacyScsi)) {
-        Log("DISKLIB-LIB_CREATE   : %s: Too big a disk for legacy use (%lu)\n", __func__,
-            param->capacity);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Too big a disk for legacy use (%lu)",
+                    param->capacity);
         return DISKLIB_INVAL;
     }
     Geometry geometry = {};
@@ -228,7 +229,7 @@ DiskLibError DiskLibLayOutLegacySparse(DiskLibCreateParam* param, bool isRoot,
         if (!Geometry_LegacyCapacity2CapCHS(ide ? GEOMETRY_ADAPTER_IDE : GEOMETRY_ADAPTER_SCSI,
                                             param->capacity, &capped, &geometry) ||
             capped == 0) {
-            Log("DISKLIB-LIB_CREATE   : %s: Disk is too small\n", __func__);
+            DISKLIB_LOG(logInfo, "LIB_CREATE   ", "Disk is too small");
             return DISKLIB_INVAL;
         }
         param->capacity = capped;
@@ -476,14 +477,14 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
         param->capacity * DISKLIB_SECTOR_SIZE +
                 GarnSparseOverhead(param->capacity, param->cowGran) >
             largestGarnSparse) {
-        Log("DISKLIB-LIB_CREATE   : %s: Failed to create the disk. Maximum estimated file size for "
-            "GARNSPARSE disk type should be < 2TB.\n",
-            __func__);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ",
+                    "Failed to create the disk. Maximum estimated file size for GARNSPARSE disk "
+                    "type should be < 2TB.");
         return DISKLIB_INVAL;
     }
     if (DiskLib_IsRaw(type) && param->crypto != nullptr) {
-        Log("DISKLIB-LIB_CREATE   : %s: Encrypted disks are incompatible with create type %s.\n",
-            __func__, typeName);
+        DISKLIB_LOG(logInfo, "LIB_CREATE   ",
+                    "Encrypted disks are incompatible with create type %s.", typeName);
         return DISKLIB_INVAL;
     }
     const bool newBrelObject = type == DISKLIB_CREATE_BREL_SPARSE &&
@@ -536,8 +537,7 @@ DiskLibError DiskLibLayOutGarn(const DiskLibCreateParam* param, DiskLibLayout* l
     } else {
         extent->flat.allocateType = param->allocType;
         if (param->allocType == DISKLIB_ALLOCATE_NONE) {
-            Log("DISKLIB-LIB_CREATE   : %s: No allocation given: assuming zeroedthick.\n",
-                __func__);
+            DISKLIB_LOG(logInfo, "LIB_CREATE   ", "No allocation given: assuming zeroedthick.");
             extent->flat.allocateType = DISKLIB_ALLOCATE_SCRUBBED;
         }
         extent->flat.cowGran = param->cowGran;

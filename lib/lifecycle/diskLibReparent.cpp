@@ -169,8 +169,8 @@ DiskLibError DiskLib_RemoveNativeParent(const char* path, KeySafeUserRing* ring)
         return error;
     }
     if (!IsGiven(disk.info->nativeParentHint) || disk.info->nativeParentCID == 0) {
-        Log("DISKLIB-LIB_CHAINMODIFY   : %s: '%s' is not a native snapshot child disk\n", __func__,
-            path);
+        DISKLIB_LOG(logInfo, "LIB_CHAINMODIFY   ", "'%s' is not a native snapshot child disk",
+                    path);
         return DISKLIB_INVAL;
     }
     constexpr const char* keys[] = {"nativeParentCID", "nativeParentHint"};

@@ -60,8 +60,7 @@ DiskLibError ReroError(uint64_t code) {
 DiskLibError GetFullPath(const char* path, std::string* full) {
     const Owned<char> text(path != nullptr ? File_FullPath(path) : nullptr);
     if (text == nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Failed to get full path for '%s'.",
-                    path != nullptr ? path : "");
+        MISC_LOG(logError, "Failed to get full path for '%s'.", path != nullptr ? path : "");
         return DISKLIB_INVAL;
     }
     *full = text.get();
@@ -103,14 +102,14 @@ void Answer(char** result, const std::string& objectID) {
 
 DiskLibError CheckDisk(const OpenDisk& disk, const DiskLibInfo* info, const std::string& path) {
     if (info->createType != DISKLIB_CREATE_GARN || info->nativeParentHint != nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Cannot enable RERO on '%s'", path.c_str());
+        MISC_LOG(logError, "Cannot enable RERO on '%s'", path.c_str());
         return DISKLIB_NOTSUPPORTED;
     }
     if (DiskLib_BlockTrackIsActive(disk.get()) || info->digestFilename != nullptr) {
-        DISKLIB_LOG(logError, "LIB_MISC   ",
-                    "Cannot enable RERO on '%s' while changed-block tracking or the digest-based "
-                    "read cache is enabled.",
-                    path.c_str());
+        MISC_LOG(logError,
+                 "Cannot enable RERO on '%s' while changed-block tracking or the digest-based read "
+                 "cache is enabled.",
+                 path.c_str());
         return DISKLIB_NOTSUPPORTED;
     }
     return DISKLIB_SUCCESS;
@@ -206,14 +205,14 @@ DiskLibError ReadState(Return* state) {
 DiskLibError CheckState(const Return& state) {
     const bool hasIO = DiskLibOk(state.openError);
     if (!hasIO && (!state.isArchive || state.base.empty())) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Disk '%s' may be corrupted.", state.path.c_str());
+        MISC_LOG(logError, "Disk '%s' may be corrupted.", state.path.c_str());
         return DISKLIB_INVAL;
     }
     if (!hasIO && state.IsOutdated() && ObjLib_Exists(state.objectID.c_str())) {
         return state.openError;  // the archive holds what its base doesn't
     }
     if (!state.isArchive && state.base.empty()) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "Disk '%s' is not an RERO disk.", state.path.c_str());
+        MISC_LOG(logError, "Disk '%s' is not an RERO disk.", state.path.c_str());
         return ReroError(2);
     }
     return DISKLIB_SUCCESS;
@@ -304,7 +303,7 @@ DiskLibError DiskLib_EnableRero(const char* path, char** archiveURI) {
         return error;
     }
     if (info->objParams != nullptr && info->objParams->objType == OBJ_TYPE_RERO) {
-        DISKLIB_LOG(logError, "LIB_MISC   ", "RERO is already enabled '%s'.", full.c_str());
+        MISC_LOG(logError, "RERO is already enabled '%s'.", full.c_str());
         Answer(archiveURI, base);
         return ReroError(1);
     }
@@ -338,7 +337,7 @@ DiskLibError DiskLib_DisableRero(const char* path, uint8_t flag, const char* sna
             return Failed("determine object type of", snapshotURI, DiskLib_MakeErrorFromObj(error));
         }
         if (type != OBJ_TYPE_RERO || strlen(snapshotURI) >= sizeof CommitPayload::snapshot) {
-            DISKLIB_LOG(logError, "LIB_MISC   ", "Snapshot URI is not of type RERO.");
+            MISC_LOG(logError, "Snapshot URI is not of type RERO.");
             return DISKLIB_INVAL;
         }
     }

@@ -403,9 +403,9 @@ DiskLibError DiskLibUnlinkInt(const char* fileName, KeySafeUserRing* cryptoParam
     if (DiskLibOk(error)) {
         error = Delete(deletion, cryptoParams);
     }
-    Log("DISKLIB-LIB   : %s: Disk delete %s { result:%d, Msg: '%s', fileName:'%s'}\n", __func__,
-        DiskLibOk(error) ? "successfully completed" : "failed to complete", error,
-        DiskLib_Err2String(error), fileName);
+    DISKLIB_LOG(logInfo, "LIB   ", "Disk delete %s { result:%d, Msg: '%s', fileName:'%s'}",
+                DiskLibOk(error) ? "successfully completed" : "failed to complete", error,
+                DiskLib_Err2String(error), fileName);
     return error;
 }
 
