@@ -194,10 +194,11 @@ DiskLibError DiskChainInvalidateSectorChunks(DiskChain* chain, uint32_t firstLin
         BitVector_NumBitsSet(chunks) * chunkSize, progress, progressData));
     // All or none: a link that can't be changed, or whose child couldn't follow, is found first.
     DiskLibError error = ForLinks(chain, firstLink, count, [&](DiskLink* link, uint32_t) {
-        return DiskLinkIsWritable(link) &&
-                       (link->child == nullptr || DiskLinkIsWritable(link->child))
-                   ? DISKLIB_SUCCESS
-                   : DISKLIB_RDONLY;
+        if (!DiskLinkIsWritable(link) ||
+            (link->child != nullptr && !DiskLinkIsWritable(link->child))) {
+            return DISKLIB_RDONLY;
+        }
+        return DiskLinkCanInvalidateSectorChunks(link) ? DISKLIB_SUCCESS : DISKLIB_INVAL;
     });
     if (!DiskLibOk(error)) {
         return error;

@@ -110,6 +110,15 @@ void DiskLinkPeriodic(DiskLink* link) {
     }
 }
 
+bool DiskLinkCanInvalidateSectorChunks(const DiskLink* link) {
+    for (const Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+        if (extent->interface->InvalidateSectorChunks == nullptr) {
+            return false;
+        }
+    }
+    return true;
+}
+
 DiskLibError DiskLinkInvalidateSectorChunks(DiskLink* link, uint64_t chunkSize,
                                             DiskLibProgressRecord* progress,
                                             const BitVector* chunks) {

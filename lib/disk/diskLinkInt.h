@@ -222,6 +222,7 @@ DiskLibError DiskLinkRepair(DiskLink* link, DiskLinkCheckResults* results);
 void DiskLinkCheckResultsFree(DiskLinkCheckResults* results);
 DiskLibError DiskLinkSetPerformanceHint(DiskLink* link, uint32_t hint);
 void DiskLinkPeriodic(DiskLink* link);
+bool DiskLinkCanInvalidateSectorChunks(const DiskLink* link);
 DiskLibError DiskLinkInvalidateSectorChunks(DiskLink* link, uint64_t chunkSize,
                                             DiskLibProgressRecord* progress,
                                             const BitVector* chunks);

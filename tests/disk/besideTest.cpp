@@ -164,13 +164,21 @@ TEST_F(BesideTest, DroppedDataIsAChange) {
 
     BitVector* all = BitVector_SafeAlloc(capacity / 128 + 1);
     BitVector_SetExtent(all, 0, all->numBits, true);
-    disk = OpenChain("child");  // with its parent only to be read
-    WriteSector(disk, 300, 'b');
-    EXPECT_FALSE(DiskLibOk(DiskLib_InvalidateSectorChunks(disk, 0, 0, nullptr, nullptr, 128, all)));
-    std::string data(DISKLIB_SECTOR_SIZE, '\0');
-    EXPECT_DISK_OK(DiskLib_Read(disk, 300, 1, data.data(), nullptr, nullptr));
-    EXPECT_EQ(data[0], 'b');
+    CreateBase("flat", DISKLIB_CREATE_MONOLITHIC_FLAT);
+    disk = OpenChain("flat");
+    EXPECT_DISK_OK(CreateChild(disk, "flatsChild"));
     EXPECT_DISK_OK(DiskLib_Close(disk));
+    // One has its parent only to be read, the other's can't drop anything.
+    for (DiskLibHandle child :
+         {OpenChain("child"), OpenChain("flatsChild", OPEN_LOCK | OPEN_MULTIWRITER)}) {
+        WriteSector(child, 300, 'b');
+        EXPECT_FALSE(
+            DiskLibOk(DiskLib_InvalidateSectorChunks(child, 0, 0, nullptr, nullptr, 128, all)));
+        std::string data(DISKLIB_SECTOR_SIZE, '\0');
+        EXPECT_DISK_OK(DiskLib_Read(child, 300, 1, data.data(), nullptr, nullptr));
+        EXPECT_EQ(data[0], 'b');
+        EXPECT_DISK_OK(DiskLib_Close(child));
+    }
 
     disk = OpenChain("base");
     EXPECT_DISK_OK(DiskLib_InvalidateSectorChunks(disk, 0, 1, nullptr, nullptr, 128, all));
