@@ -22,7 +22,7 @@ public:
         }
         // On a full volume there is no room for the lock's file. That nobody else has one can be
         // seen without.
-        if (error == ENOSPC && !FileLock_IsLocked(path, nullptr, nullptr)) {
+        if (error == ENOSPC && !FileLock_IsLocked(path, &error, nullptr) && error == 0) {
             return DISKLIB_SUCCESS;
         }
         return DISKLIB_LOCKED;
