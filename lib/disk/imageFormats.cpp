@@ -11,7 +11,7 @@
 #include "extent/nbd.h"
 #include "extent/parallelsInt.h"
 #include "extent/sparseUtil.h"
-#include "extent/transportPlugin.h"
+#include "extent/transportPluginInt.h"
 #include "extent/vhdx.h"
 #include "extent/vpcUtil.h"
 

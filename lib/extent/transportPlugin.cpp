@@ -1,4 +1,4 @@
-#include "extent/transportPlugin.h"
+#include "extent/transportPluginInt.h"
 
 #include <condition_variable>
 #include <cstring>
