@@ -204,12 +204,12 @@ DiskLibError DiskChainInvalidateSectorChunks(DiskChain* chain, uint32_t firstLin
         return error;
     }
     return ForLinks(chain, firstLink, count, [&](DiskLink* link, uint32_t) {
-        DiskLibError linkError =
+        const DiskLibError linkError =
             DiskLinkInvalidateSectorChunks(link, chunkSize, record.get(), chunks);
-        if (DiskLibOk(linkError) && link->child != nullptr) {
-            linkError = DiskLinkFollowParent(link->child);
-        }
-        return linkError;
+        // Also after a failure the link may have another content ID.
+        const DiskLibError childError =
+            link->child != nullptr ? DiskLinkFollowParent(link->child) : DISKLIB_SUCCESS;
+        return DiskLibOk(linkError) ? childError : linkError;
     });
 }
 

@@ -111,8 +111,8 @@ void DiskLinkPeriodic(DiskLink* link) {
 }
 
 bool DiskLinkCanInvalidateSectorChunks(const DiskLink* link) {
-    for (const Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
-        if (extent->interface->InvalidateSectorChunks == nullptr) {
+    for (Extent* extent = link->extents; extent != nullptr; extent = extent->next) {
+        if (!DiskLibOk(ExtentInvalidateSectorChunks(extent, 1, nullptr, nullptr))) {
             return false;
         }
     }

@@ -206,7 +206,7 @@ struct ExtentInterface {
 
     DiskLibError (*InvalidateSectorChunks)(Extent* extent, uint64_t chunkSize,
                                            DiskLibProgressRecord* progress,
-                                           const BitVector* chunks);
+                                           const BitVector* chunks);  // NULL: only asks
     DiskLibError (*GetAllocatedSectorChunks)(Extent* extent, uint64_t chunkSize, uint64_t start,
                                              uint64_t count, uint32_t option, void* argument,
                                              BitVector* chunks);

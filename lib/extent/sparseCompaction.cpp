@@ -309,6 +309,9 @@ DiskLibError SparseExtentInvalidateSectorChunks(Extent* base, uint64_t chunkSize
     if (extent->compressor != nullptr || extent->HasFlag(SPARSE_FLAG_MARKERS)) {
         return DISKLIB_NOTSUPPORTED;  // grains of different sizes can't take each other's places
     }
+    if (chunks == nullptr) {
+        return DISKLIB_SUCCESS;
+    }
     // A grain goes only when nothing of it is to stay.
     const auto IsMarked = [&](const Grain& grain) {
         const uint64_t first = grain.number * grainSize;

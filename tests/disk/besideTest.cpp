@@ -164,13 +164,17 @@ TEST_F(BesideTest, DroppedDataIsAChange) {
 
     BitVector* all = BitVector_SafeAlloc(capacity / 128 + 1);
     BitVector_SetExtent(all, 0, all->numBits, true);
-    CreateBase("flat", DISKLIB_CREATE_MONOLITHIC_FLAT);
-    disk = OpenChain("flat");
-    EXPECT_DISK_OK(CreateChild(disk, "flatsChild"));
-    EXPECT_DISK_OK(DiskLib_Close(disk));
-    // One has its parent only to be read, the other's can't drop anything.
-    for (DiskLibHandle child :
-         {OpenChain("child"), OpenChain("flatsChild", OPEN_LOCK | OPEN_MULTIWRITER)}) {
+    for (const auto& [name, type] : {std::pair("flat", DISKLIB_CREATE_MONOLITHIC_FLAT),
+                                     std::pair("stream", DISKLIB_CREATE_STREAM_OPTIMIZED)}) {
+        CreateBase(name, type);
+        disk = OpenChain(name);
+        EXPECT_DISK_OK(CreateChild(disk, name + std::string("sChild")));
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+    }
+    // One has its parent only to be read, those of the others can't drop anything.
+    constexpr DiskLibOpenFlags withParent = OPEN_LOCK | OPEN_MULTIWRITER;
+    for (DiskLibHandle child : {OpenChain("child"), OpenChain("flatsChild", withParent),
+                                OpenChain("streamsChild", withParent)}) {
         WriteSector(child, 300, 'b');
         EXPECT_FALSE(
             DiskLibOk(DiskLib_InvalidateSectorChunks(child, 0, 0, nullptr, nullptr, 128, all)));
@@ -179,6 +183,7 @@ TEST_F(BesideTest, DroppedDataIsAChange) {
         EXPECT_EQ(data[0], 'b');
         EXPECT_DISK_OK(DiskLib_Close(child));
     }
+    EXPECT_DISK_OK(DiskLib_Close(OpenChain("streamsChild")));
 
     disk = OpenChain("base");
     EXPECT_DISK_OK(DiskLib_InvalidateSectorChunks(disk, 0, 1, nullptr, nullptr, 128, all));
