@@ -895,3 +895,11 @@ DiskLibError DiskLib_BlockTrackSetFileName(DiskLibHandle handle) {
     error = DiskChainSetTrackFileName(handle->chain, 0, name.get());
     return DiskLibOk(error) ? error : Failed("set change block tracking file name", error);
 }
+
+uint32_t DiskLib_BlockTrackGetFD(DiskLibHandle handle) {
+    return DiskLibHandleIsValid(handle) ? ChangeTrackerQlx_GetFD(handle) : UINT32_MAX;
+}
+
+bool DiskLib_BlockTrackSetFD(DiskLibHandle handle, uint32_t descriptor) {
+    return DiskLibHandleIsValid(handle) && ChangeTrackerQlx_SetFD(handle, descriptor);
+}

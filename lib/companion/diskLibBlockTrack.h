@@ -80,4 +80,8 @@ char* DiskLib_BlockTrackFileName(DiskLibHandle handle);
 char* DiskLib_BlockTrackMakeFileName(const char* path);
 // Records that name for the disk, whose host has put a file there.
 DiskLibError DiskLib_BlockTrackSetFileName(DiskLibHandle handle);
+// The number of the open file's descriptor, for hosts that hand it on to another process. All ones,
+// and FALSE, without one.
+uint32_t DiskLib_BlockTrackGetFD(DiskLibHandle handle);
+bool DiskLib_BlockTrackSetFD(DiskLibHandle handle, uint32_t descriptor);
 }

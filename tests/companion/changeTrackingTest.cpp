@@ -388,10 +388,15 @@ TEST_F(ChangeTrackingTest, EpochsAndFilesAreAsDescribed) {
     EXPECT_DISK_OK(DiskLib_Close(disk));
 
     disk = OpenChain("disk");
+    struct stat open, named;
+    ASSERT_EQ(fstat(static_cast<int>(DiskLib_BlockTrackGetFD(disk)), &open), 0);
+    ASSERT_EQ(stat(TrackingFile("disk").c_str(), &named), 0);
+    EXPECT_EQ(open.st_ino, named.st_ino);
     EXPECT_DISK_OK(DiskLib_BlockTrackReset(disk));
     EXPECT_EQ(Changes(disk, fresh, &blocks), Tracking(CHANGETRACKER_INVALIDUUID));
     EXPECT_DISK_OK(DiskLib_BlockTrackDeactivate(disk));
     EXPECT_FALSE(DiskLib_BlockTrackIsActive(disk));
+    EXPECT_FALSE(DiskLib_BlockTrackSetFD(disk, 0));
     EXPECT_FALSE(std::filesystem::exists(TrackingFile("disk")));
     EXPECT_DISK_OK(DiskLib_Close(disk));
 }
