@@ -1,17 +1,34 @@
-#include <fstream>
+#include <cstdio>
+#include <memory>
 #include <sstream>
 
 #include "catalog/healthInt.h"
 #include "catalog/loggerInt.h"
+#include "system/posix.h"
 
 namespace HrbLib {
+
+namespace {
+
+using Stream = std::unique_ptr<FILE, int (*)(FILE*)>;
+
+std::string ReadText(const std::string& path) {
+    const Stream file(Posix_Fopen(path.c_str(), "re"), fclose);
+    std::string text;
+    for (int c; file != nullptr && (c = getc(file.get())) != EOF;) {
+        text += static_cast<char>(c);
+    }
+    return text;
+}
+
+}  // namespace
 
 Health::Health(const std::string& directory, const std::string& fileName)
     : mPath(directory + "/" + fileName), mHostName(HostNameText()) {}
 
 bool Health::GetHealthStatus(std::string& time, std::string& host, std::string& name,
                              std::string& status, std::string& reason) const {
-    std::ifstream file(mPath);
+    std::istringstream file(ReadText(mPath));
     std::string line;
     std::string clock;
     std::getline(file, line);
@@ -29,19 +46,18 @@ bool Health::GetHealthStatus(std::string& time, std::string& host, std::string& 
 
 void Health::SetHealthStatus(const std::string& name, const std::string& status,
                              const std::string& reason) {
-    std::ostringstream rest;
-    {
-        std::ifstream file(mPath);
-        std::string line;
-        std::getline(file, line);
-        while (std::getline(file, line)) {
-            rest << line << '\n';
-        }
+    std::ostringstream text;
+    text << LocalTimeText() << ' ' << mHostName << ' ' << name << ' ' << status
+         << (status == "unhealthy" ? " " + reason : "") << '\n';
+    std::istringstream old(ReadText(mPath));
+    std::string line;
+    std::getline(old, line);
+    while (std::getline(old, line)) {
+        text << line << '\n';
     }
-    std::ofstream file(mPath);
-    file << LocalTimeText() << ' ' << mHostName << ' ' << name << ' ' << status
-         << (status == "unhealthy" ? " " + reason : "") << '\n'
-         << rest.str();
+    if (const Stream file{Posix_Fopen(mPath.c_str(), "we"), fclose}) {
+        fputs(text.str().c_str(), file.get());
+    }
 }
 
 }  // namespace HrbLib

@@ -3,7 +3,8 @@
 #include <time.h>
 
 #include <array>
-#include <fstream>
+#include <cstdio>
+#include <memory>
 
 #include "base/owned.h"
 #include "base/str.h"
@@ -11,10 +12,13 @@
 #include "io/file.h"
 #include "platform/log.h"
 #include "system/hostinfo.h"
+#include "system/posix.h"
 
 namespace HrbLib {
 
 namespace {
+
+using Stream = std::unique_ptr<FILE, int (*)(FILE*)>;
 
 constexpr int64_t maximumSize = 20 << 20;
 
@@ -36,7 +40,7 @@ constexpr std::array<Level, 6> levels = {{
 Logger::LogLevel DetermineLogLevel(const std::string& directory) {
     for (size_t i = 0; i < levels.size(); i++) {
         if (levels[i].marker != nullptr &&
-            std::fstream(directory + levels[i].marker, std::ios::in | std::ios::out)) {
+            Stream(Posix_Fopen((directory + levels[i].marker).c_str(), "r+e"), fclose) != nullptr) {
             return static_cast<Logger::LogLevel>(i);
         }
     }
@@ -113,7 +117,9 @@ void Logger::WriteToFile(const std::string& location, LogLevel level, const std:
     const std::string line = mHostName + '\t' + ThreadText() + '\t' + LocalTimeText() + '\t' +
                              mComponent + '\t' + levels[level].label + '\t' + location + '\t' +
                              message + '\n';
-    std::ofstream(mLogPath, std::ios::app) << line;
+    if (const Stream file{Posix_Fopen(mLogPath.c_str(), "ae"), fclose}) {
+        fputs(line.c_str(), file.get());
+    }
     RotateFileIfNeeded();
 }
 
