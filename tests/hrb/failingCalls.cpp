@@ -80,6 +80,11 @@ int ftruncate(int descriptor, off_t size) noexcept {
     return Fails("resize", descriptor) ? -1 : next(descriptor, size);
 }
 
+int fallocate(int descriptor, int mode, off_t offset, off_t size) {
+    static const auto next = Next<decltype(&fallocate)>("fallocate");
+    return Fails("allocate", descriptor) ? -1 : next(descriptor, mode, offset, size);
+}
+
 int fsync(int) {
     return 0;
 }

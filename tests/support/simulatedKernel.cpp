@@ -75,6 +75,19 @@ std::string PathOf(int descriptor) {
     return fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
 }
 
+// The names get each other's contents at once, and the descriptors go with the names.
+int SwapFiles(int one, int other) {
+    const int kept = fcntl(one, F_DUPFD_CLOEXEC, 0);
+    if (renameat2(AT_FDCWD, PathOf(one).c_str(), AT_FDCWD, PathOf(other).c_str(),
+                  RENAME_EXCHANGE) != 0) {
+        close(kept);
+        return -1;
+    }
+    dup3(other, one, O_CLOEXEC);
+    dup3(kept, other, O_CLOEXEC);
+    return close(kept);
+}
+
 int Fail(int error) {
     errno = error;
     return -1;
@@ -282,10 +295,8 @@ int SimulatedKernel::Ioctl(int descriptor, uint32_t command, void* argument) {
         case IOCTLCMD_GARN_SET_FILE_LENGTH:
             return truncate(path.c_str(),
                             static_cast<off_t>(static_cast<KernelFileLength*>(argument)->length));
-        case IOCTLCMD_GARN_SWAP_FILES: {
-            const std::string other = PathOf(*static_cast<int32_t*>(argument));
-            return renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
-        }
+        case IOCTLCMD_GARN_SWAP_FILES:
+            return SwapFiles(descriptor, *static_cast<int32_t*>(argument));
         case IOCTLCMD_GARN_XCOPY_TRANSFER_SIZE:
             *static_cast<uint32_t*>(argument) = current->transferSize;
             return 0;
