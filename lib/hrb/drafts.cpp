@@ -94,7 +94,8 @@ ECode DeleteDraftFiles(const std::string& draft) {
     }
     std::ranges::sort(files);  // the links from the uppermost to the base
     for (const std::string& file : files) {
-        if (!file.ends_with(DiskPath::kExtension) || file.find('-', start) != std::string::npos) {
+        if (!file.ends_with(DiskPath::kExtension) || file.find('-', start) != std::string::npos ||
+            File_GetSize(file.c_str()) == 0) {  // nothing has been written to it yet
             continue;
         }
         const ECode result = DeleteLink(file);
