@@ -1,4 +1,5 @@
 // Making, copying and deleting disks, and what their storage does.
+#include "base/bitVector.h"
 #include "base/owned.h"
 #include "catalog/catalogInt.h"
 #include "disk/diskChainInt.h"
@@ -91,17 +92,23 @@ void SetFileTypeEZT(DiskLibHandle disk, const std::string& path) {
     }
 }
 
-// Writes zeros where a disk has holes.
+// Writes zeros where a disk has holes. The volume tells of most of them; others may lie among what
+// it takes for data, which is therefore read.
 class Inflation {
 public:
     Inflation(DiskLibHandle disk, const std::string& path, uint64_t capacity)
-        : mDisk(disk), mPath(path), mCapacity(capacity), mData(kChunk * DISKLIB_SECTOR_SIZE) {}
+        : mDisk(disk),
+          mPath(path),
+          mCapacity(capacity),
+          mData(kChunk * DISKLIB_SECTOR_SIZE),
+          mZeros(kChunk * DISKLIB_SECTOR_SIZE) {}
 
     ECode Run(DiskLibProgressFunc progress, void* progressData) {
         uint64_t lastPercent = 0;
         for (uint64_t start = 0; start < mCapacity;) {
-            const uint64_t count = std::min(kChunk, mCapacity - start);
-            const ECode result = FillChunk(start, count);
+            bool holdsData = true;
+            const uint64_t count = NextRun(start, holdsData);
+            const ECode result = holdsData ? FillRun(start, count) : WriteZeros(start, count);
             if (result != ECode::Success) {
                 return result;
             }
@@ -119,17 +126,38 @@ public:
     }
 
 private:
-    static constexpr uint64_t kChunk = 2048;  // in sectors, like the next
-    static constexpr uint64_t kPiece = 8;     // the least that a volume gives space to
+    static constexpr uint64_t kChunk = 2048;           // in sectors, like the next
+    static constexpr uint64_t kPiece = 8;              // the least that a volume gives space to
+    static constexpr uint64_t kWindow = kChunk * 256;  // about which the volume is asked at once
 
-    bool IsZero(uint64_t start, uint64_t count) const {
-        const uint8_t* data = mData.data() + start * DISKLIB_SECTOR_SIZE;
-        const size_t size = count * DISKLIB_SECTOR_SIZE;
-        return *data == 0 && memcmp(data, data + 1, size - 1) == 0;
+    // How many sectors from there on are alike, at most a chunk. Where the volume doesn't tell, all
+    // may hold data.
+    uint64_t NextRun(uint64_t start, bool& holdsData) {
+        if (start % kWindow == 0) {
+            uint64_t numPieces = kWindow / kPiece;
+            BitVector* pieces = nullptr;
+            DiskLib_GetAllocatedChunks(mDisk, 0, 1, kPiece, start, 0, nullptr, nullptr, &numPieces,
+                                       &pieces);
+            mPieces.reset(pieces);
+        }
+        const uint64_t chunk = std::min(kChunk - start % kChunk, mCapacity - start);
+        if (mPieces == nullptr) {
+            return chunk;
+        }
+        uint32_t length = 0;
+        BitVector_GetExtent(mPieces.get(), static_cast<uint32_t>(start % kWindow / kPiece),
+                            &holdsData, &length);
+        return std::min(chunk, length * kPiece);
     }
 
-    ECode FillChunk(uint64_t start, uint64_t count) {
-        DiskLibError error = DiskLib_Read(mDisk, start, count, mData.data(), nullptr, nullptr);
+    bool IsZero(uint64_t start, uint64_t count) const {
+        return memcmp(mData.data() + start * DISKLIB_SECTOR_SIZE, mZeros.data(),
+                      count * DISKLIB_SECTOR_SIZE) == 0;
+    }
+
+    ECode FillRun(uint64_t start, uint64_t count) {
+        const DiskLibError error =
+            DiskLib_Read(mDisk, start, count, mData.data(), nullptr, nullptr);
         if (!DiskLibOk(error)) {
             return DiskFailure(error, "DiskLib_Read", mPath);
         }
@@ -138,22 +166,27 @@ private:
             while (to < count && IsZero(to, std::min(kPiece, count - to))) {
                 to += std::min(kPiece, count - to);
             }
-            if (to > from) {
-                error = DiskLib_Write(mDisk, start + from, to - from,
-                                      mData.data() + from * DISKLIB_SECTOR_SIZE, nullptr, nullptr);
-                if (!DiskLibOk(error)) {
-                    return DiskFailure(error, "DiskLib_Write", mPath);
-                }
+            const ECode result = to > from ? WriteZeros(start + from, to - from) : ECode::Success;
+            if (result != ECode::Success) {
+                return result;
             }
             from = to + kPiece;
         }
         return ECode::Success;
     }
 
+    ECode WriteZeros(uint64_t start, uint64_t count) {
+        const DiskLibError error =
+            DiskLib_Write(mDisk, start, count, mZeros.data(), nullptr, nullptr);
+        return DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Write", mPath);
+    }
+
     const DiskLibHandle mDisk;
     const std::string& mPath;
     const uint64_t mCapacity;
     AlignedBuffer mData;
+    AlignedBuffer mZeros;
+    OwnedBitVector mPieces;  // of the window, those that hold data; NULL when that isn't known
 };
 
 }  // namespace
