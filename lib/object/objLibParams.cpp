@@ -261,8 +261,9 @@ ObjLibError ObjLib_SetExtParams(const char* objectID, uint32_t mask, ObjExtParam
                   values->objClass, values->allocType, values->sparse);
         error = Set(objectID, mask, values, argument, completion, &own);
     }
-    if (completion != nullptr && completion->function != nullptr && error != OBJLIB_PENDING &&
-        error != OBJLIB_QUEUED) {
+    // Once the completion may have been called, its record may be gone.
+    if (error != OBJLIB_PENDING && error != OBJLIB_QUEUED && completion != nullptr &&
+        completion->function != nullptr) {
         completion->function(completion->clientData, 0, 0, own, error);
         MsgList_Free(own);
         return OBJLIB_PENDING;
