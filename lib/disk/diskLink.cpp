@@ -111,17 +111,16 @@ bool IsAccessible(const Extent* extent, bool read) {
            (extent->params.access == EXTENT_RDONLY && read);
 }
 
-// The extent that may serve a request directly, or NULL.
-Extent* FindDirect(const DiskLink* link, const IOVector* vector) {
+ExtentDirect AskDirectly(const DiskLink* link, const IOVector* vector, const ExtentAnswer* answer) {
     if (vector->startSector >= link->capacity) {
-        return nullptr;
+        return ExtentDirect::No;
     }
     Extent* extent = link->extentsBySector[FindExtent(link, vector->startSector)];
     const uint64_t end = extent->params.startSector + extent->params.size;
-    return vector->numSectors <= end - vector->startSector &&
-                   extent->interface->Direct != nullptr && IsAccessible(extent, vector->read)
-               ? extent
-               : nullptr;
+    return vector->numSectors > end - vector->startSector || extent->interface->Direct == nullptr ||
+                   !IsAccessible(extent, vector->read)
+               ? ExtentDirect::No
+               : extent->interface->Direct(extent, vector, answer);
 }
 
 }  // namespace
@@ -363,7 +362,10 @@ void DiskLinkExpectNewContentID(DiskLink* link) {
                           (!link->contentIdUpdated && (link->openFlags & OPEN_KEEP_CID) == 0))) {
         return ExtentDirect::No;  // there is something to write before
     }
-    ExtentDirect result = AskDirectly(link, vector, awaited);
+    if (link->parent == nullptr) {
+        return AskDirectly(link, vector, answer);
+    }
+    ExtentDirect result = AskDirectly(link, vector, answer);
     if (result != ExtentDirect::Absent) {
         return result;
     }
@@ -371,7 +373,7 @@ void DiskLinkExpectNewContentID(DiskLink* link) {
     link =
         holders != nullptr ? holders->Find(vector->startSector, vector->numSectors) : link->parent;
     while (link != nullptr) {
-        result = AskDirectly(link, vector, awaited);
+        result = AskDirectly(link, vector, answer);
         if (result != ExtentDirect::Absent) {
             return result;
         }
@@ -379,7 +381,6 @@ void DiskLinkExpectNewContentID(DiskLink* link) {
         if (holders != nullptr) {
             holders->Remember(vector->startSector, vector->numSectors, link);
         }
-        link = link->parent;
     }
     return ExtentDirect::Zeros;
 }

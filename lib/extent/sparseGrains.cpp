@@ -46,7 +46,7 @@ ExtentRun KindOf(uint32_t entry) {
 }
 
 [[gnu::hot]] SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
-                               uint64_t numSectors) {
+                                uint64_t numSectors, uint32_t mostGrains) {
     const SparseLayout& layout = extent->layout;
     const uint32_t first = SparseUtil_GetGTIndex(startSector, &layout);
     const uint32_t entry = GTCacheEntry(table, first);
@@ -307,7 +307,8 @@ void SparseExtentRoute(const std::shared_ptr<SparseExtent>& extent, const DiskRe
 
 namespace {
 
-// Finds the run that a request begins with, for a call that has come in to look.
+// Finds the run that a request begins with, for a call that has come in to look. However long it
+// is: cut into several transfers, a large request would take longer than with the plain file.
 [[gnu::hot]] SparseRun LookUp(SparseExtent* extent, uint64_t startSector, uint64_t numSectors) {
     const uint32_t gdIndex = SparseUtil_GetGDIndex(startSector, &extent->layout);
     if (extent->gt == nullptr || gdIndex >= extent->layout.numGDEs) {

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/owned.h"
 #include "catalog/diskInventory.h"
 #include "companion/diskLibBlockTrack.h"
 #include "firstClassDisks.h"

@@ -147,8 +147,7 @@ int SimulatedKernel::Open(const char* path, int flags, uint32_t lock, mode_t mod
     if (strncmp(path, "/garn/devices/", strlen("/garn/devices/")) == 0) {
         return descriptor;  // the files behind a node are locked, not the node
     }
-    const bool isShared = lock != exclusive || (flags & O_ACCMODE) == O_RDONLY;
-    if (descriptor >= 0 && flock(descriptor, (isShared ? LOCK_SH : LOCK_EX) | LOCK_NB) != 0) {
+    if (descriptor >= 0 && flock(descriptor, (exclusive ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
         close(descriptor);
         return Fail(EBUSY);
     }
