@@ -3,10 +3,14 @@
 #include <errno.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "base/owned.h"
 #include "catalog/catalogInt.h"
 #include "hrb/diskInspectionInt.h"
+#include "hrb/diskUtilInt.h"
 #include "hrb/draftsInt.h"
+#include "io/file.h"
 
 #define VALIDATOR_LOG(format, ...) \
     Log("HRBLIB-DiskValidator:" format "\n" __VA_OPT__(, ) __VA_ARGS__)
@@ -48,20 +52,65 @@ OwnedDisk OpenForInspection(const std::shared_ptr<DiskPath>& path) {
     return nullptr;
 }
 
-// Whoever was making the disk has ended, or it seems so: only one of the two gets the record.
-ECode GiveUpDraft(const std::shared_ptr<DatastorePath>& datastore,
-                  const std::shared_ptr<DiskUuid>& draft, const std::shared_ptr<DiskPath>& path) {
-    // A damaged record must not cost anybody a disk.
-    const bool namesDraft = IsDraft(datastore, path->Value());
-    uint64_t pts = 0;
-    ECode result = gCatalog->Remove(datastore, draft, pts);
-    if (result != ECode::Success || !namesDraft) {
+// Whether its disk still leads to an old link, or nobody knows that disk. Fails when that can't be
+// told at this moment.
+ECode IsLinkNeeded(const std::shared_ptr<DatastorePath>& datastore,
+                   const std::shared_ptr<DiskPath>& link, bool& needed) {
+    needed = true;
+    OwnedDisk opened;
+    std::shared_ptr<DiskUuid> uuid;
+    std::shared_ptr<DiskPath> disk;
+    bool isVoid = false;
+    // Some of its data may have gone.
+    ECode result = OpenDisk(link->Value(),
+                            OPEN_INFO_ONLY | OPEN_NOIO | OPEN_FILLER_EXTENTS | OPEN_PARENT, opened);
+    if (result == ECode::Success) {
+        result = ReadDiskUuid(opened.get(), uuid, isVoid);
+    }
+    if (result == ECode::Success && uuid != nullptr) {
+        result = FindDisk(datastore, uuid, disk);
+    }
+    if (result == ECode::NotFound || result == ECode::ParentUnavailable) {
+        tse::IgnoreError();
+        return ECode::Success;
+    }
+    if (result != ECode::Success || disk == nullptr) {
         return result;
     }
-    VALIDATOR_LOG("Deleting %s, which was never finished", path->CValue());
-    result = DeleteDraftFiles(path->Value());
+    std::vector<std::string> links;
+    result = WalkDiskChain(disk, links, [](const DiskLink&) { return ECode::Success; });
+    // A file may be called by several paths, but hardly by several names.
+    const std::string name = link->Value().substr(link->Value().rfind('/'));
+    needed = std::ranges::any_of(links, [&](const std::string& used) {
+        return used.ends_with(name) || File_IsSameFile(used.c_str(), link->CValue());
+    });
+    return result;
+}
+
+// Whoever was making the disk or deleting the link has ended, or it seems so: only one of the two
+// gets the record.
+ECode GiveUpDraft(const std::shared_ptr<DatastorePath>& datastore,
+                  const std::shared_ptr<DiskUuid>& draft, const std::shared_ptr<DiskPath>& path) {
+    const bool isOld = IsOldLink(*draft);
+    // A damaged record must not cost anybody a disk.
+    bool stays = !isOld && !IsDraft(datastore, path->Value());
+    ECode result = isOld ? IsLinkNeeded(datastore, path, stays) : ECode::Success;
+    uint64_t pts = 0;
     if (result == ECode::Success) {
+        result = gCatalog->Remove(datastore, draft, pts);
+    }
+    if (result == ECode::Success && isOld) {
+        DeleteRemains(path->Value());
+    }
+    if (result != ECode::Success || stays) {
         return result;
+    }
+    VALIDATOR_LOG("Deleting %s, which %s", path->CValue(),
+                  isOld ? "its disk doesn't need any more" : "was never finished");
+    result = isOld ? DeleteLink(path->Value()) : DeleteDraftFiles(path->Value());
+    if (result == ECode::Success || result == ECode::NotFound) {
+        tse::IgnoreError();
+        return ECode::Success;
     }
     tse::LogAndHandleError(result);  // for another try
     return gCatalog->Add(datastore, draft, path, StorageData::kTentativeExistence, pts);

@@ -89,6 +89,10 @@ ECode Replace(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     if (result == ECode::Success) {
         result = Util::LabelWholeDisk(copy, uuid, info->name, info->createTime, info->controlFlags);
     }
+    OldLink old(datastore, disk);
+    if (result == ECode::Success) {
+        result = old.Begin();
+    }
     if (result == ECode::Success) {
         result = guard.Finish();
     }
@@ -103,7 +107,7 @@ ECode Replace(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     }
     source.reset();
     IDisk::Path left;
-    result = Util::DeleteDisk(disk, uuid, &left);
+    result = old.End(Util::DeleteDisk(disk, uuid, &left));
     if (result != ECode::Success) {
         const KeepPendingError keep;
         if (gCatalog->UpdatePath(datastore, uuid, disk, pts) == ECode::Success) {

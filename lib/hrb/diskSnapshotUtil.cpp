@@ -130,8 +130,8 @@ ECode Util::DeleteDiskSnapshot(const std::shared_ptr<DiskUuid>& uuid,
         }
         return result;
     };
-    return DiskSnapshotProviderFactory::GetProvider()->DeleteSnapshot(disk, snapshot->AsString(),
-                                                                      record);
+    return DiskSnapshotProviderFactory::GetProvider(datastore)->DeleteSnapshot(
+        disk, snapshot->AsString(), record);
 }
 
 }  // namespace HrbLib

@@ -208,6 +208,9 @@ ECode Reparent(const std::string& child, const std::string& parent, bool updateC
 
 class DiskLibSnapshotProvider : public IDiskSnapshotProvider {
 public:
+    explicit DiskLibSnapshotProvider(std::shared_ptr<DatastorePath> datastore)
+        : mDatastore(std::move(datastore)) {}
+
     ECode CreateSnapshot(const std::shared_ptr<DiskPath>& disk,
                          const std::shared_ptr<SnapshotUuid>& uuid,
                          const std::map<std::string, std::string>& information,
@@ -299,11 +302,15 @@ public:
             result = Combine(chain);
         }
         // Both read the same now.
+        OldLink old(mDatastore, child);
+        if (result == ECode::Success) {
+            result = old.Begin();
+        }
         if (result == ECode::Success) {
             result = pointTo(snapshot);
         }
         if (result == ECode::Success) {
-            result = DeleteLink(child->Value());
+            result = old.End(DeleteLink(child->Value()));
             if (result != ECode::Success) {
                 const KeepPendingError keep;
                 pointTo(child);
@@ -512,7 +519,7 @@ private:
     }
 
     // The link above has all its data: it only stops naming the snapshot.
-    static ECode DeleteNative(const Chain& chain) {
+    ECode DeleteNative(const Chain& chain) const {
         const std::string& child = chain.Link(chain.index);
         const std::string& snapshot = chain.SnapshotPath();
         DiskKeys before, identity;
@@ -531,6 +538,14 @@ private:
         if (result == ECode::Success && !identity.empty()) {
             result = WriteDiskKeys(child, identity);
         }
+        std::shared_ptr<DiskPath> path;
+        if (result == ECode::Success) {
+            result = DiskPath::Create(snapshot, path);
+        }
+        OldLink old(mDatastore, path);
+        if (result == ECode::Success) {
+            result = old.Begin();
+        }
         if (result != ECode::Success) {
             return result;
         }
@@ -543,7 +558,7 @@ private:
             return DiskFailure(error, isBase ? "DiskLib_RemoveNativeParent" : "DiskLib_Reparent",
                                child);
         }
-        result = DeleteLink(snapshot);
+        result = old.End(DeleteLink(snapshot));
         if (result != ECode::Success) {  // it stays for another try
             const KeepPendingError keep;
             WriteDiskKeys(child, before);
@@ -569,6 +584,8 @@ private:
         return DiskLibOk(error) ? reparented
                                 : DiskFailure(error, "DiskLib_Close", chain.disk->Value());
     }
+
+    const std::shared_ptr<DatastorePath> mDatastore;
 };
 
 }  // namespace
@@ -588,8 +605,9 @@ void RemoveSnapshot(const std::shared_ptr<DiskPath>& disk, const std::shared_ptr
     }
 }
 
-std::shared_ptr<IDiskSnapshotProvider> DiskSnapshotProviderFactory::GetProvider() {
-    return std::make_shared<DiskLibSnapshotProvider>();
+std::shared_ptr<IDiskSnapshotProvider> DiskSnapshotProviderFactory::GetProvider(
+    const std::shared_ptr<DatastorePath>& datastore) {
+    return std::make_shared<DiskLibSnapshotProvider>(datastore);
 }
 
 }  // namespace HrbLib

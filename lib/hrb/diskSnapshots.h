@@ -94,7 +94,9 @@ public:
 };
 
 struct DiskSnapshotProviderFactory {
-    static std::shared_ptr<IDiskSnapshotProvider> GetProvider();
+    // The datastore's catalog notes which links are being deleted, if there is one.
+    static std::shared_ptr<IDiskSnapshotProvider> GetProvider(
+        const std::shared_ptr<DatastorePath>& datastore = nullptr);
 };
 
 }  // namespace HrbLib

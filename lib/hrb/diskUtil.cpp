@@ -210,16 +210,18 @@ ECode ObjectFailure(ObjLibError error, const char* function) {
 
 ECode DeleteLink(const std::string& path) {
     const DiskLibError error = DiskLib_Unlink(path.c_str(), nullptr);
-    if (DiskLibOk(error)) {
-        File_UnlinkIfExists((path + "~").c_str());  // of a host that ended while it changed a key
-        return ECode::Success;
+    const ECode result =
+        DiskLibOk(error) ? ECode::Success : DiskFailure(error, "DiskLib_Unlink", path);
+    if (result != ECode::Success && File_Exists(path.c_str())) {
+        return result;
     }
-    const ECode result = DiskFailure(error, "DiskLib_Unlink", path);
-    if (result != ECode::NotFound && !File_Exists(path.c_str())) {
-        tse::LogAndHandleError(result);  // only data that nobody can open any more
-        return ECode::Success;
+    File_UnlinkIfExists((path + "~").c_str());  // of a host that ended while it changed a key
+    DeleteRemains(path);
+    if (result == ECode::Success || result == ECode::NotFound) {
+        return result;
     }
-    return result;
+    tse::LogAndHandleError(result);  // only data that nobody can open any more
+    return ECode::Success;
 }
 
 ECode CreateChildDisk(const std::shared_ptr<DiskPath>& parent,

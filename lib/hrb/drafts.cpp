@@ -11,7 +11,9 @@ namespace HrbLib {
 
 namespace {
 
-constexpr char mark[] = "a draft:";  // how their identities begin
+// How their identities begin.
+constexpr char mark[] = "a draft:";
+constexpr char oldMark[] = "old link";
 constexpr size_t markLength = sizeof mark - 1;
 constexpr size_t nameLength = 32;
 
@@ -32,6 +34,25 @@ std::shared_ptr<DiskUuid> DraftOf(const std::string& link) {
     }
     memcpy(uuid.bytes, mark, markLength);
     return DiskUuid::Create(uuid);
+}
+
+bool HasMark(const DiskUuid& uuid, const char* text) {
+    return memcmp(uuid.AsCatalogKey().Uuid().bytes, text, markLength) == 0;
+}
+
+// The files there whose names begin so.
+std::vector<std::string> ListFiles(const std::string& folder, const std::string& start) {
+    char** names = nullptr;
+    const int count = File_ListDirectory(folder.c_str(), &names);
+    const Owned<char*> array(names);
+    std::vector<std::string> files;
+    for (int i = 0; i < count; i++) {
+        const Owned<char> name(names[i]);
+        if (std::string_view(name.get()).starts_with(start)) {
+            files.push_back(folder + name.get());
+        }
+    }
+    return files;
 }
 
 }  // namespace
@@ -59,8 +80,44 @@ ECode Draft::Finish() {
     return result;
 }
 
+ECode OldLink::Begin() {
+    std::shared_ptr<DiskUuid> random;
+    ECode result = mDatastore != nullptr ? DiskUuid::GenerateRandom(random) : ECode::Success;
+    if (result != ECode::Success || mDatastore == nullptr) {
+        return result;
+    }
+    UUID uuid = random->AsCatalogKey().Uuid();
+    memcpy(uuid.bytes, oldMark, markLength);
+    mRecord = DiskUuid::Create(uuid);
+    uint64_t pts = 0;
+    result = gCatalog->Add(mDatastore, mRecord, mLink, StorageData::kTentativeExistence, pts);
+    if (result == ECode::Success) {
+        mMark.emplace(mDatastore, mRecord);
+    }
+    return result;
+}
+
+ECode OldLink::End(ECode deleted) {
+    ECode removed = ECode::Success;
+    if (mMark.has_value()) {
+        const KeepPendingError keep;
+        uint64_t pts = 0;
+        removed = gCatalog->Remove(mDatastore, mRecord, pts);
+        mMark.reset();
+    }
+    if (deleted != ECode::NotFound && removed == ECode::Success) {
+        return deleted;
+    }
+    tse::IgnoreError();
+    return ECode::Success;
+}
+
 bool IsDraft(const DiskUuid& uuid) {
-    return memcmp(uuid.AsCatalogKey().Uuid().bytes, mark, markLength) == 0;
+    return HasMark(uuid, mark) || IsOldLink(uuid);
+}
+
+bool IsOldLink(const DiskUuid& uuid) {
+    return HasMark(uuid, oldMark);
 }
 
 bool IsDraft(const std::shared_ptr<DatastorePath>& datastore, const std::string& link) {
@@ -81,17 +138,7 @@ ECode NameDraftLink(const std::shared_ptr<DiskPath>& draft, size_t offset,
 ECode DeleteDraftFiles(const std::string& draft) {
     const size_t start = draft.rfind('/') + 1;
     const std::string folder = draft.substr(0, start);
-    const std::string stem = draft.substr(start, nameLength);
-    char** names = nullptr;
-    const int count = File_ListDirectory(folder.c_str(), &names);
-    const Owned<char*> array(names);
-    std::vector<std::string> files;
-    for (int i = 0; i < count; i++) {
-        const Owned<char> name(names[i]);
-        if (std::string_view(name.get()).starts_with(stem)) {
-            files.push_back(folder + name.get());
-        }
-    }
+    std::vector<std::string> files = ListFiles(folder, draft.substr(start, nameLength));
     std::ranges::sort(files);  // the links from the uppermost to the base
     for (const std::string& file : files) {
         if (!file.ends_with(DiskPath::kExtension) || file.find('-', start) != std::string::npos ||
@@ -109,6 +156,20 @@ ECode DeleteDraftFiles(const std::string& draft) {
         File_UnlinkIfExists(file.c_str());
     }
     return ECode::Success;
+}
+
+void DeleteRemains(const std::string& link) {
+    // Other disks' files may begin like one with another kind of name.
+    if (DraftOf(link) == nullptr || File_Exists(link.c_str())) {
+        return;
+    }
+    const size_t start = link.rfind('/') + 1;
+    const std::string stem = link.substr(start, link.rfind('.') - start);
+    for (const std::string& file : ListFiles(link.substr(0, start), stem)) {
+        if (strchr(".-", file[start + stem.size()]) != nullptr && file.ends_with("~deleted")) {
+            File_UnlinkIfExists(file.c_str());
+        }
+    }
 }
 
 }  // namespace HrbLib

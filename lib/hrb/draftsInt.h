@@ -1,4 +1,4 @@
-// Disks that are being made.
+// Disks that are being made, and links that are being deleted.
 //
 // A draft has a record of its own, tentative and under an identity that no disk has. When its maker
 // ends before the disk is whole, the catalog's validator finds that record and deletes the files.
@@ -33,8 +33,31 @@ private:
     std::optional<CopyMark> mMark;
 };
 
-// Whether this is the identity of a draft, or the file belongs to one right now.
+// A link that its disk is about to do without. It has such a record too, from before anything leads
+// past it until it is deleted. What its host leaves undone is up to the validator: it deletes the
+// link, unless the disk still leads to it.
+class OldLink {
+public:
+    // Without a datastore there is no record.
+    OldLink(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskPath> link)
+        : mDatastore(std::move(datastore)), mLink(std::move(link)) {}
+
+    ECode Begin();
+    // With the result of its deletion. Only after a failure may the disk go on with the link: else
+    // it has gone, or another host, which has taken this process for dead, may be deleting it.
+    ECode End(ECode deleted);
+
+private:
+    const std::shared_ptr<DatastorePath> mDatastore;
+    const std::shared_ptr<DiskPath> mLink;
+    std::shared_ptr<DiskUuid> mRecord;
+    std::optional<CopyMark> mMark;
+};
+
+// Whether this is the identity of a draft or an old link.
 bool IsDraft(const DiskUuid& uuid);
+bool IsOldLink(const DiskUuid& uuid);
+// Whether the file belongs to a draft right now.
 bool IsDraft(const std::shared_ptr<DatastorePath>& datastore, const std::string& link);
 
 // The descriptors of the links below the uppermost one, which has the name of the draft.
@@ -43,5 +66,7 @@ ECode NameDraftLink(const std::shared_ptr<DiskPath>& draft, size_t offset,
 
 // Only while it is one. A link in use stays, and so do those below it.
 ECode DeleteDraftFiles(const std::string& draft);
+// What a deletion that broke off has left of a link. Nothing while its descriptor is there.
+void DeleteRemains(const std::string& link);
 
 }  // namespace HrbLib

@@ -9,6 +9,7 @@ namespace {
 
 constexpr char plainPolicy[] = " <fast/>";
 constexpr char secretPolicy[] = " <secret/>";
+const std::string secretDisk = std::string(volume) + "/secret.kelp";
 
 class CryptoTest : public FirstClassDiskTest {
 protected:
@@ -19,34 +20,11 @@ protected:
         }
     }
 
-    // As a host makes it without I/O filters.
-    std::shared_ptr<DiskUuid> CreateEncrypted() {
-        const std::string path = std::string(volume) + "/secret.kelp";
-        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
-        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
-        KeySafeUserRing* made = nullptr;
-        EXPECT_EQ(KeySafeUserRing_Create(&made), KEYSAFE_ERROR_SUCCESS);
-        EXPECT_EQ(KeySafeUserRing_AddFQID(made, "provider", "first", nullptr),
-                  KEYSAFE_ERROR_SUCCESS);
-        param.crypto = DiskLibCryptoCreateParam_Create(1);
-        DiskLibCryptoCreateParam_SetUserRing(param.crypto, made);
-        param.flags |= CREATE_NO_FILTERS;
-        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
-        DiskLib_CleanupCryptoCreateParams(&param);
-        std::shared_ptr<DiskPath> disk;
-        std::shared_ptr<DiskInfo> info;
-        EXPECT_EQ(DiskPath::Create(path, disk), ECode::Success);
-        EXPECT_EQ(mDisks.Register(mDatastore, disk, NameOf("secret"), info, mPts, true),
-                  ECode::Success)
-            << Reason();
-        return info->uuid;
-    }
-
     KeyProvider mKeys;
 };
 
 TEST_F(CryptoTest, KeysChangeAndGo) {
-    const auto uuid = CreateEncrypted();
+    const auto uuid = CreateEncrypted(secretDisk);
     DiskModel model(capacity, 1);
     Write(uuid, model);
     EXPECT_EQ(KeyOf(uuid), "provider/first");
@@ -82,7 +60,7 @@ TEST_F(CryptoTest, KeysChangeAndGo) {
 }
 
 TEST_F(CryptoTest, CopiesNeedAPolicyThatFits) {
-    const auto secret = CreateEncrypted();
+    const auto secret = CreateEncrypted(secretDisk);
     const auto plain = Create("plain")->uuid;
     DiskModel model(capacity, 1);
     Write(secret, model);

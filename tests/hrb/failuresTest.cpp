@@ -9,13 +9,16 @@
 #include "catalog/catalogInt.h"
 #include "catalog/diskInventory.h"
 #include "failingCalls.h"
-#include "firstClassDisks.h"
 #include "hrb/diskRecordsInt.h"
+#include "keyProvider.h"
+#include "onHypervisor.h"
 
 namespace {
 
 class FailuresTest : public FirstClassDiskTest {
 protected:
+    using Run = std::function<ECode(const std::shared_ptr<DiskUuid>&)>;
+
     // The first parts of the names of all files that belong to disks, which are those of their
     // links.
     std::set<std::string> KnownFiles(const std::shared_ptr<DatastorePath>& datastore,
@@ -45,24 +48,30 @@ protected:
         const std::string name = path.filename();
         return name.substr(0, name.find_first_of(".-"));
     }
+    // Whether the file belongs to a whole disk with this identity.
+    bool IsCopy(const std::shared_ptr<DiskUuid>& uuid, const fs::path& file) {
+        std::shared_ptr<DiskPath> path;
+        std::shared_ptr<DiskUuid> found;
+        EXPECT_EQ(DiskPath::Create(file.parent_path() / (StemOf(file) + ".kelp"), path),
+                  ECode::Success);
+        const bool has = mDisks.GetUuid(path, found) == ECode::Success;
+        tse::IgnoreError();
+        return has && found->AsString() == uuid->AsString();
+    }
     void ExpectInOrder(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model,
                        const std::string& failed) {
         // The catalog settles those records by itself whose end it didn't take.
         const bool mayBeTentative = failed.find("/catalog/") != std::string::npos;
         for (const auto& datastore : {mDatastore, mOther}) {
-            std::set<std::string> known = KnownFiles(datastore, mayBeTentative);
-            // Whoever ends while it deletes a link leaves its remains.
-            for (const auto& file : fs::recursive_directory_iterator(datastore->Value())) {
-                if (file.path().string().ends_with("~deleted")) {
-                    known.insert(StemOf(file.path()));
-                }
-            }
+            const std::set<std::string> known = KnownFiles(datastore, mayBeTentative);
             for (const auto& file : fs::recursive_directory_iterator(datastore->Value())) {
                 const std::string name = file.path().filename();
                 const bool isOfDisk = file.is_regular_file() && !name.starts_with('.') &&
-                                      !name.ends_with(".lck") && !name.ends_with("~deleted") &&
+                                      !name.ends_with(".lck") &&
+                                      !(mLeavesRemains && name.ends_with("~deleted")) &&
                                       file.path().string().find("/hrb/") != std::string::npos;
-                EXPECT_TRUE(!isOfDisk || known.contains(StemOf(name)))
+                EXPECT_TRUE(!isOfDisk || known.contains(StemOf(name)) ||
+                            (PathOf(uuid) == mOriginal && IsCopy(uuid, file.path())))
                     << "unknown: " << file.path();
             }
         }
@@ -74,24 +83,24 @@ protected:
         tse::IgnoreError();
         Check(uuid, model, hasMoved ? mOther : mDatastore);
     }
-    // The only disk. It has two snapshots, and data of its own in each link.
+    // The only disk.
     std::shared_ptr<DiskUuid> Prepare(DiskModel& model) {
         DeleteAll();
-        const auto uuid = Create("disk", DiskType::kThin, smallest)->uuid;
-        for (const char* description : {"one", "two", ""}) {
-            const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
-            model.WriteRandomly(disk, 3);
-            EXPECT_DISK_OK(DiskLib_Close(disk));
-            if (*description != '\0') {
-                mSnapshots[description] = Snap(uuid, description);
+        const auto uuid = mMake();
+        for (size_t link = 0; link <= mDescriptions.size(); link++) {
+            if (link < mLinksWithData) {
+                const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK);
+                model.WriteRandomly(disk, 3);
+                EXPECT_DISK_OK(DiskLib_Close(disk));
+            }
+            if (link < mDescriptions.size()) {
+                mSnapshots[mDescriptions[link]] = Snap(uuid, mDescriptions[link]);
             }
         }
         return uuid;
     }
-    // What another host does here may end at any moment. `leavesLink`: a link that the disk doesn't
-    // need any more may stay.
-    void EndAtSteps(int stride, const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run,
-                    bool leavesLink = false) {
+    // What another host does here may end at any moment.
+    void EndAtSteps(int stride, const Run& run) {
         int status = -1;
         for (int step = 1; !HasFailure() && status != 0; step += stride) {
             SCOPED_TRACE(step);
@@ -111,11 +120,7 @@ protected:
                 LetTimePass(datastore);
                 EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
             }
-            if (leavesLink) {
-                CheckWhereItIs(uuid, model);
-            } else {
-                ExpectInOrder(uuid, model, "");
-            }
+            ExpectInOrder(uuid, model, "");
         }
     }
     // Whoever left a tentative record did so an hour ago.
@@ -136,7 +141,7 @@ protected:
             EXPECT_EQ(guard->storage.Patch(key, age, pts), ECode::Success) << Reason();
         }
     }
-    void FailAtEachStep(const std::function<ECode(const std::shared_ptr<DiskUuid>&)>& run) {
+    void FailAtEachStep(const Run& run) {
         std::shared_ptr<DiskUuid> uuid;
         DiskModel model(smallest, 1);
         for (int step = 1; !HasFailure(); step++) {
@@ -177,6 +182,16 @@ protected:
     }
 
     static constexpr uint64_t smallest = 2048;  // sectors
+
+    // How the disk is made, its snapshots, and how many of its links get data of their own, from
+    // the base on.
+    std::function<std::shared_ptr<DiskUuid>()> mMake = [this] {
+        return Create("disk", DiskType::kThin, smallest)->uuid;
+    };
+    std::vector<std::string> mDescriptions = {"one", "two"};
+    size_t mLinksWithData = 3;
+    bool mLeavesRemains = false;  // data of the link whose deletion broke off
+    std::string mOriginal;        // as long as it is the disk, a whole copy may lie beside it
     std::map<std::string, std::shared_ptr<SnapshotUuid>> mSnapshots;
 };
 
@@ -212,6 +227,7 @@ TEST_F(FailuresTest, DeleteOldestSnapshot) {
 }
 
 TEST_F(FailuresTest, Clone) {
+    mDescriptions = {"one"};
     DiskCloneParam param;
     param.datastore = mOther;
     param.diskType = DiskType::kThin;
@@ -223,6 +239,7 @@ TEST_F(FailuresTest, Clone) {
 }
 
 TEST_F(FailuresTest, Relocate) {
+    mDescriptions = {"one"};
     DiskRelocateParam param;
     param.datastore = mOther;
     param.diskType = DiskType::kThin;
@@ -238,16 +255,29 @@ TEST_F(FailuresTest, HostsThatEndAmongSnapshots) {
         return mDisks.CreateSnapshot(mDatastore, uuid, "three", snapshot, mPts);
     });
     for (const char* description : {"one", "two"}) {
-        EndAtSteps(
-            3,
-            [&](const auto& uuid) {
-                return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
-            },
-            true);
+        EndAtSteps(3, [&](const auto& uuid) {
+            return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
+        });
     }
 }
 
+TEST_F(FailuresTest, HostsThatEndWhileDisksAreDecrypted) {
+    KeyProvider keys;
+    mDescriptions.clear();
+    mMake = [&] {
+        std::shared_ptr<DiskPath> path;
+        EXPECT_EQ(Util::GenerateDiskPath(mDatastore, path), ECode::Success) << Reason();
+        mOriginal = path->Value();
+        return CreateEncrypted(mOriginal, smallest);
+    };
+    EndAtSteps(3, [&](const auto& uuid) {
+        return mDisks.Decrypt(mDatastore, uuid, "", "thin", nullptr, nullptr);
+    });
+}
+
 TEST_F(FailuresTest, HostsThatEndWhileDisksMove) {
+    mDescriptions = {"one"};
+    mLeavesRemains = true;
     DiskRelocateParam param;
     param.datastore = mOther;
     param.diskType = DiskType::kThin;
@@ -258,6 +288,7 @@ TEST_F(FailuresTest, HostsThatEndWhileDisksMove) {
 }
 
 TEST_F(FailuresTest, HostsThatEndWhileDisksAreMade) {
+    mDescriptions = {"one"};
     DiskCloneParam param;
     param.datastore = mDatastore;  // where the copies carry the identity of another disk
     param.diskType = DiskType::kThin;
@@ -274,6 +305,60 @@ TEST_F(FailuresTest, HostsThatEndWhileDisksAreMade) {
         std::shared_ptr<DiskInfo> info;
         return mDisks.Create(request, info, mPts, nullptr, nullptr);
     });
+}
+
+using FailuresOnHypervisorTest = OnHypervisor<FailuresTest>;
+
+TEST_F(FailuresOnHypervisorTest, ChangesOfDisks) {
+    KeyProvider keys;
+    const std::string policy = EncryptionPolicy();
+    const auto makePlain = mMake;
+    const Run encrypt = [&](const auto& uuid) {
+        return mDisks.Encrypt(mDatastore, uuid, {DiskCrypto::kEncrypt, "first", "provider"}, policy,
+                              "", nullptr, nullptr);
+    };
+    const auto makeSecret = [&] {
+        const auto uuid = makePlain();
+        EXPECT_EQ(encrypt(uuid), ECode::Success) << Reason();
+        return uuid;
+    };
+    struct {
+        const char* name;
+        std::function<std::shared_ptr<DiskUuid>()> make;
+        std::vector<std::string> snapshots;
+        Run run;
+    } const changes[] = {{"encrypt", makePlain, {}, encrypt},
+                         {"other keys",
+                          makeSecret,
+                          {},
+                          [&](const auto& uuid) {
+                              return mDisks.Recrypt(
+                                  mDatastore, uuid,
+                                  {DiskCrypto::kDeepRecrypt, "second", "provider"}, policy, "",
+                                  nullptr, nullptr);
+                          }},
+                         {"decrypt",
+                          makeSecret,
+                          {},
+                          [&](const auto& uuid) {
+                              return mDisks.Decrypt(mDatastore, uuid, "", "", nullptr, nullptr);
+                          }},
+                         {"grow",
+                          makePlain,
+                          {},
+                          [&](const auto& uuid) {
+                              return mDisks.Extend(mDatastore, uuid, 2 << 20, nullptr, nullptr);
+                          }},
+                         {"inflate", makePlain, {}, [&](const auto& uuid) {
+                              return mDisks.Inflate(mDatastore, uuid, nullptr, nullptr);
+                          }}};
+    mLinksWithData = 1;
+    for (const auto& change : changes) {
+        SCOPED_TRACE(change.name);
+        mMake = change.make;
+        mDescriptions = change.snapshots;
+        FailAtEachStep(change.run);
+    }
 }
 
 }  // namespace

@@ -66,6 +66,28 @@ protected:
         EXPECT_EQ(mDisks.Create(request, info, mPts, nullptr, nullptr), ECode::Success) << Reason();
         return info;
     }
+    // An encrypted one, as a host makes it without I/O filters.
+    std::shared_ptr<DiskUuid> CreateEncrypted(const std::string& path,
+                                              uint64_t sectors = capacity) {
+        DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, sectors);
+        param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
+        KeySafeUserRing* made = nullptr;
+        EXPECT_EQ(KeySafeUserRing_Create(&made), KEYSAFE_ERROR_SUCCESS);
+        EXPECT_EQ(KeySafeUserRing_AddFQID(made, "provider", "first", nullptr),
+                  KEYSAFE_ERROR_SUCCESS);
+        param.crypto = DiskLibCryptoCreateParam_Create(1);
+        DiskLibCryptoCreateParam_SetUserRing(param.crypto, made);
+        param.flags |= CREATE_NO_FILTERS;
+        EXPECT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
+        DiskLib_CleanupCryptoCreateParams(&param);
+        std::shared_ptr<DiskPath> disk;
+        std::shared_ptr<DiskInfo> info;
+        EXPECT_EQ(DiskPath::Create(path, disk), ECode::Success);
+        EXPECT_EQ(mDisks.Register(mDatastore, disk, NameOf("secret"), info, mPts, true),
+                  ECode::Success)
+            << Reason();
+        return info->uuid;
+    }
     std::string PathOf(const std::shared_ptr<DiskUuid>& uuid,
                        const std::shared_ptr<DatastorePath>& datastore = nullptr) {
         std::shared_ptr<DiskInfo> info;

@@ -1,38 +1,15 @@
 // First-class disks on the hypervisor: those that a filter encrypts, and those that are raw devices
 // of the host.
-#include "base/owned.h"
-#include "filter/filtLibInt.h"
-#include "firstClassDisks.h"
 #include "keyProvider.h"
-#include "support/filterModule.h"
-#include "support/garnVolumes.h"
-#include "support/testFilters.h"
+#include "onHypervisor.h"
 
 namespace {
 
-class OnHypervisorTest : public FirstClassDiskTest {
-protected:
-    void StartHost() override {
-        mKernel = std::make_unique<SimulatedKernel>();
-        mVolumes = std::make_unique<GarnVolumes>(mKernel.get());
-        mModule = std::make_unique<FilterModule>(mKernel.get());
-        mFilters = std::make_unique<TestFilters>();
-        for (const char* path : {volume, otherVolume}) {
-            mKernel->AddVolume(fs::path(path).filename(), "GARN");
-        }
-        TestFilters::KnowPolicies();
-    }
-
-    std::unique_ptr<SimulatedKernel> mKernel;
-    std::unique_ptr<GarnVolumes> mVolumes;
-    std::unique_ptr<FilterModule> mModule;
-    std::unique_ptr<TestFilters> mFilters;
-};
+using OnHypervisorTest = OnHypervisor<FirstClassDiskTest>;
 
 TEST_F(OnHypervisorTest, DisksAreEncryptedAndGetOtherKeys) {
     KeyProvider keys;
-    const std::string policy =
-        Owned<char>(FiltLibCreatePolicyForFilter("encryption-29", nullptr)).get();
+    const std::string policy = EncryptionPolicy();
     const auto uuid = Create("disk")->uuid;
     const std::string plain = PathOf(uuid);
     DiskModel model(capacity, 1);
