@@ -89,9 +89,10 @@ ECode Replace(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     if (result == ECode::Success) {
         result = Util::LabelWholeDisk(copy, uuid, info->name, info->createTime, info->controlFlags);
     }
-    OldLink old(datastore, disk);
-    if (result == ECode::Success) {
-        result = old.Begin();
+    // Until the record names the copy, that is the one to delete.
+    OldLink old(datastore, disk), unused(datastore, copy);
+    for (OldLink* link : {&old, &unused}) {
+        result = result == ECode::Success ? link->Begin() : result;
     }
     if (result == ECode::Success) {
         result = guard.Finish();
@@ -105,9 +106,10 @@ ECode Replace(const IDisk::Datastore& datastore, const IDisk::Uuid& uuid, const 
     if (result != ECode::Success) {
         return result;
     }
+    result = unused.TakeBack();
     source.reset();
     IDisk::Path left;
-    result = old.End(Util::DeleteDisk(disk, uuid, &left));
+    result = old.End(result == ECode::Success ? Util::DeleteDisk(disk, uuid, &left) : result);
     if (result != ECode::Success) {
         const KeepPendingError keep;
         if (gCatalog->UpdatePath(datastore, uuid, disk, pts) == ECode::Success) {

@@ -97,15 +97,23 @@ ECode OldLink::Begin() {
     return result;
 }
 
-ECode OldLink::End(ECode deleted) {
-    ECode removed = ECode::Success;
-    if (mMark.has_value()) {
-        const KeepPendingError keep;
-        uint64_t pts = 0;
-        removed = gCatalog->Remove(mDatastore, mRecord, pts);
-        mMark.reset();
+ECode OldLink::TakeBack() {
+    if (!mMark.has_value()) {
+        return ECode::Success;
     }
-    if (deleted != ECode::NotFound && removed == ECode::Success) {
+    uint64_t pts = 0;
+    const ECode result = gCatalog->Remove(mDatastore, mRecord, pts);
+    mMark.reset();
+    return result;
+}
+
+ECode OldLink::End(ECode deleted) {
+    ECode taken = ECode::Success;
+    {
+        const KeepPendingError keep;
+        taken = TakeBack();
+    }
+    if (deleted != ECode::NotFound && taken == ECode::Success) {
         return deleted;
     }
     tse::IgnoreError();

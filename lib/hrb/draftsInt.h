@@ -43,8 +43,11 @@ public:
         : mDatastore(std::move(datastore)), mLink(std::move(link)) {}
 
     ECode Begin();
+    // Lets the disk have the link. After a failure another host, which has taken this process for
+    // dead, may be deleting it.
+    ECode TakeBack();
     // With the result of its deletion. Only after a failure may the disk go on with the link: else
-    // it has gone, or another host, which has taken this process for dead, may be deleting it.
+    // it has gone, or may be about to.
     ECode End(ECode deleted);
 
 private:

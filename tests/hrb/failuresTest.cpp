@@ -48,16 +48,6 @@ protected:
         const std::string name = path.filename();
         return name.substr(0, name.find_first_of(".-"));
     }
-    // Whether the file belongs to a whole disk with this identity.
-    bool IsCopy(const std::shared_ptr<DiskUuid>& uuid, const fs::path& file) {
-        std::shared_ptr<DiskPath> path;
-        std::shared_ptr<DiskUuid> found;
-        EXPECT_EQ(DiskPath::Create(file.parent_path() / (StemOf(file) + ".kelp"), path),
-                  ECode::Success);
-        const bool has = mDisks.GetUuid(path, found) == ECode::Success;
-        tse::IgnoreError();
-        return has && found->AsString() == uuid->AsString();
-    }
     void ExpectInOrder(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model,
                        const std::string& failed) {
         // The catalog settles those records by itself whose end it didn't take.
@@ -70,8 +60,7 @@ protected:
                                       !name.ends_with(".lck") &&
                                       !(mLeavesRemains && name.ends_with("~deleted")) &&
                                       file.path().string().find("/hrb/") != std::string::npos;
-                EXPECT_TRUE(!isOfDisk || known.contains(StemOf(name)) ||
-                            (PathOf(uuid) == mOriginal && IsCopy(uuid, file.path())))
+                EXPECT_TRUE(!isOfDisk || known.contains(StemOf(name)))
                     << "unknown: " << file.path();
             }
         }
@@ -191,7 +180,6 @@ protected:
     std::vector<std::string> mDescriptions = {"one", "two"};
     size_t mLinksWithData = 3;
     bool mLeavesRemains = false;  // data of the link whose deletion broke off
-    std::string mOriginal;        // as long as it is the disk, a whole copy may lie beside it
     std::map<std::string, std::shared_ptr<SnapshotUuid>> mSnapshots;
 };
 
@@ -267,8 +255,7 @@ TEST_F(FailuresTest, HostsThatEndWhileDisksAreDecrypted) {
     mMake = [&] {
         std::shared_ptr<DiskPath> path;
         EXPECT_EQ(Util::GenerateDiskPath(mDatastore, path), ECode::Success) << Reason();
-        mOriginal = path->Value();
-        return CreateEncrypted(mOriginal, smallest);
+        return CreateEncrypted(path->Value(), smallest);
     };
     EndAtSteps(3, [&](const auto& uuid) {
         return mDisks.Decrypt(mDatastore, uuid, "", "thin", nullptr, nullptr);
