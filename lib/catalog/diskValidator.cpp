@@ -94,20 +94,22 @@ ECode GiveUpDraft(const std::shared_ptr<DatastorePath>& datastore,
     const bool isOld = IsOldLink(*draft);
     // A damaged record must not cost anybody a disk.
     bool stays = !isOld && !IsDraft(datastore, path->Value());
-    ECode result = isOld ? IsLinkNeeded(datastore, path, stays) : ECode::Success;
     uint64_t pts = 0;
-    if (result == ECode::Success) {
-        result = gCatalog->Remove(datastore, draft, pts);
-    }
-    if (result == ECode::Success && isOld) {
-        DeleteRemains(path->Value());
-    }
-    if (result != ECode::Success || stays) {
+    ECode result = gCatalog->Remove(datastore, draft, pts);
+    if (result != ECode::Success) {
         return result;
     }
-    VALIDATOR_LOG("Deleting %s, which %s", path->CValue(),
-                  isOld ? "its disk doesn't need any more" : "was never finished");
-    result = isOld ? DeleteLink(path->Value()) : DeleteDraftFiles(path->Value());
+    if (isOld) {
+        // Not before: a host that lives after all gives the disk the link first, and then looks for
+        // the record.
+        result = IsLinkNeeded(datastore, path, stays);
+        DeleteRemains(path->Value());
+    }
+    if (result == ECode::Success && !stays) {
+        VALIDATOR_LOG("Deleting %s, which %s", path->CValue(),
+                      isOld ? "its disk doesn't need any more" : "was never finished");
+        result = isOld ? DeleteLink(path->Value()) : DeleteDraftFiles(path->Value());
+    }
     if (result == ECode::Success || result == ECode::NotFound) {
         tse::IgnoreError();
         return ECode::Success;

@@ -88,8 +88,18 @@ protected:
         }
         return uuid;
     }
-    // What another host does here may end at any moment.
-    void EndAtSteps(int stride, const Run& run) {
+    // Before anybody takes the other host for dead.
+    void GoOn(const std::shared_ptr<DiskUuid>& uuid, DiskModel& model) {
+        const DiskLibHandle disk = Open(PathOf(uuid), OPEN_PARENT | OPEN_LOCK | OPEN_CHECK_REPAIR);
+        ASSERT_NE(disk, nullptr);
+        model.WriteRandomly(disk, 3);
+        EXPECT_DISK_OK(DiskLib_Close(disk));
+        DatastoreReconcileParam param;
+        param.datastore = mDatastore;
+        EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
+    }
+    // What another host does here may end at any moment. `goesOn`: the disk is used at once.
+    void EndAtSteps(int stride, const Run& run, bool goesOn = false) {
         int status = -1;
         for (int step = 1; !HasFailure() && status != 0; step += stride) {
             SCOPED_TRACE(step);
@@ -102,12 +112,19 @@ protected:
             }
             ASSERT_EQ(waitpid(host, &status, 0), host);
             ASSERT_TRUE(status == 0 || WEXITSTATUS(status) == FailingCall::kExitStatus) << status;
+            if (goesOn) {
+                GoOn(uuid, model);
+            }
             for (const auto& datastore : {mDatastore, mOther}) {
                 DatastoreReconcileParam param;
                 param.datastore = datastore;
                 EXPECT_EQ(gCatalog->TidyInventory(datastore), ECode::Success) << Reason();
                 LetTimePass(datastore);
                 EXPECT_EQ(gCatalog->ReconcileInventory(param), ECode::Success) << Reason();
+            }
+            if (goesOn) {  // a child that was made in vain may stay
+                CheckWhereItIs(uuid, model);
+                continue;
             }
             ExpectInOrder(uuid, model, "");
         }
@@ -247,6 +264,22 @@ TEST_F(FailuresTest, HostsThatEndAmongSnapshots) {
             return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots[description], mPts);
         });
     }
+}
+
+TEST_F(FailuresTest, DisksAreUsedWhenTheirHostHasEnded) {
+    EndAtSteps(
+        3,
+        [&](const auto& uuid) {
+            std::shared_ptr<SnapshotUuid> snapshot;
+            return mDisks.CreateSnapshot(mDatastore, uuid, "three", snapshot, mPts);
+        },
+        true);
+    EndAtSteps(
+        3,
+        [&](const auto& uuid) {
+            return mDisks.DeleteSnapshot(mDatastore, uuid, mSnapshots["two"], mPts);
+        },
+        true);
 }
 
 TEST_F(FailuresTest, HostsThatEndWhileDisksAreDecrypted) {
