@@ -122,8 +122,8 @@ private:
     static bool IsMapOf(DiskLibHandle disk, const char* device) {
         DiskLibInfo* info = nullptr;
         DiskLib_GetInfo(disk, &info);
-        const bool isMap = info != nullptr && info->devicePath != nullptr &&
-                           strcmp(info->devicePath, device) == 0;
+        const bool isMap =
+            info != nullptr && info->devicePath != nullptr && strcmp(info->devicePath, device) == 0;
         DiskLib_FreeInfo(info);
         return isMap;
     }

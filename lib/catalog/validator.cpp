@@ -39,9 +39,9 @@ ECode ReadRecord(const std::shared_ptr<DatastorePath>& datastore, const CatalogK
 }
 
 // Whether a record that names `recorded` may be pointed at the chain `links`. It may not while its
-// own disk is still there: copies carry the identity of what they were copied from. Children of that
-// disk take its place, but not when it was written since they were made: hosts that end leave such
-// children.
+// own disk is still there: copies carry the identity of what they were copied from. Children of
+// that disk take its place, but not when it was written since they were made: hosts that end leave
+// such children.
 bool MayMove(const std::shared_ptr<DiskPath>& recorded, const std::vector<std::string>& links,
              const std::string& id) {
     for (const std::string& link : links) {

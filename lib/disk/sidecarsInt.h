@@ -25,7 +25,8 @@ DiskLibError DiskLibSidecarReInit(DiskLibHandle handle, bool force = false);
 DiskLibError DiskLibSidecarClone(DiskLibHandle source, DiskLibHandle destination,
                                  DiskLibProgressFunc progress, void* progressData,
                                  SidecarCopy mode = SidecarCopy::All);
-// A link of the open disk got the data of those above it: its sidecars become those of the uppermost.
+// A link of the open disk got the data of those above it: its sidecars become those of the
+// uppermost.
 DiskLibError DiskLibSidecarCollapse(DiskLibHandle handle, uint32_t top, uint32_t destination,
                                     DiskLibProgressFunc progress, void* progressData);
 // The disk has a new path. What fails is taken back.

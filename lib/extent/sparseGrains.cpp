@@ -46,7 +46,7 @@ ExtentRun KindOf(uint32_t entry) {
 }
 
 [[gnu::hot]] SparseRun Measure(const SparseExtent* extent, uint32_t* table, uint64_t startSector,
-                                uint64_t numSectors, uint32_t mostGrains) {
+                               uint64_t numSectors, uint32_t mostGrains) {
     const SparseLayout& layout = extent->layout;
     const uint32_t first = SparseUtil_GetGTIndex(startSector, &layout);
     const uint32_t entry = GTCacheEntry(table, first);
