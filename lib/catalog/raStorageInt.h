@@ -219,7 +219,7 @@ private:
     std::atomic<bool> mCancelled = false;
     Borrowers mWork;  // changes, and reading what other hosts changed
 
-    std::mutex mLoadMutex;  // around loading everything anew
+    std::recursive_mutex mLoadMutex;  // around loading everything anew, also in the middle of that
 
     std::shared_mutex mTidyMutex;  // exclusive while the tidy changes and the cache with it
     uint32_t mTidyIndex = 0;
