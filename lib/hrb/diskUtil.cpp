@@ -1,5 +1,6 @@
 // Making, copying and deleting disks, and what their storage does.
 #include "base/bitVector.h"
+#include "base/isZeroInt.h"
 #include "base/owned.h"
 #include "catalog/catalogInt.h"
 #include "disk/diskChainInt.h"
@@ -150,9 +151,8 @@ private:
         return std::min(chunk, length * kPiece);
     }
 
-    bool IsZero(uint64_t start, uint64_t count) const {
-        return memcmp(mData.data() + start * DISKLIB_SECTOR_SIZE, mZeros.data(),
-                      count * DISKLIB_SECTOR_SIZE) == 0;
+    bool IsHole(uint64_t start, uint64_t count) const {
+        return IsZero(mData.data() + start * DISKLIB_SECTOR_SIZE, count * DISKLIB_SECTOR_SIZE);
     }
 
     ECode FillRun(uint64_t start, uint64_t count) {
@@ -163,7 +163,7 @@ private:
         }
         for (uint64_t from = 0; from < count;) {
             uint64_t to = from;
-            while (to < count && IsZero(to, std::min(kPiece, count - to))) {
+            while (to < count && IsHole(to, std::min(kPiece, count - to))) {
                 to += std::min(kPiece, count - to);
             }
             const ECode result = to > from ? WriteZeros(start + from, to - from) : ECode::Success;
@@ -374,8 +374,8 @@ Util::DiskGuard::~DiskGuard() {
         return;
     }
     const KeepPendingError keep;
-    const ECode deleted = DeleteDraftFiles(mDisk->Value());
-    const ECode removed = RemoveRecordOf(mDatastore, mUuid, mDisk);
+    const ECode deleted = DeleteDraftFiles(mLink->Value());
+    const ECode removed = RemoveRecordOf(mDatastore, mUuid, mLink);
     for (const ECode result : {deleted, removed}) {
         if (result != ECode::Success && result != ECode::NotFound) {
             tse::LogAndHandleError(result);

@@ -57,54 +57,45 @@ std::vector<std::string> ListFiles(const std::string& folder, const std::string&
 
 }  // namespace
 
-ECode Draft::Begin() {
-    const std::shared_ptr<DiskUuid> uuid = DraftOf(mDisk->Value());
+ECode LinkRecord::Add(const std::shared_ptr<DiskUuid>& uuid) {
     uint64_t pts = 0;
     const ECode result =
-        gCatalog->Add(mDatastore, uuid, mDisk, StorageData::kTentativeExistence, pts);
+        gCatalog->Add(mDatastore, uuid, mLink, StorageData::kTentativeExistence, pts);
     if (result == ECode::Success) {
+        mUuid = uuid;
         mMark.emplace(mDatastore, uuid);
     }
     return result;
 }
 
-ECode Draft::Finish() {
+ECode LinkRecord::Remove() {
     if (!mMark.has_value()) {
         return ECode::Success;
     }
     uint64_t pts = 0;
-    const ECode result = gCatalog->Remove(mDatastore, DraftOf(mDisk->Value()), pts);
+    const ECode result = gCatalog->Remove(mDatastore, mUuid, pts);
     if (result == ECode::Success) {
         mMark.reset();
     }
     return result;
 }
 
+ECode Draft::Begin() {
+    return Add(DraftOf(mLink->Value()));
+}
+
 ECode OldLink::Begin() {
+    if (mDatastore == nullptr) {
+        return ECode::Success;
+    }
     std::shared_ptr<DiskUuid> random;
-    ECode result = mDatastore != nullptr ? DiskUuid::GenerateRandom(random) : ECode::Success;
-    if (result != ECode::Success || mDatastore == nullptr) {
+    const ECode result = DiskUuid::GenerateRandom(random);
+    if (result != ECode::Success) {
         return result;
     }
     UUID uuid = random->AsCatalogKey().Uuid();
     memcpy(uuid.bytes, oldMark, markLength);
-    mRecord = DiskUuid::Create(uuid);
-    uint64_t pts = 0;
-    result = gCatalog->Add(mDatastore, mRecord, mLink, StorageData::kTentativeExistence, pts);
-    if (result == ECode::Success) {
-        mMark.emplace(mDatastore, mRecord);
-    }
-    return result;
-}
-
-ECode OldLink::TakeBack() {
-    if (!mMark.has_value()) {
-        return ECode::Success;
-    }
-    uint64_t pts = 0;
-    const ECode result = gCatalog->Remove(mDatastore, mRecord, pts);
-    mMark.reset();
-    return result;
+    return Add(DiskUuid::Create(uuid));
 }
 
 ECode OldLink::End(ECode deleted) {

@@ -14,47 +14,53 @@
 
 namespace HrbLib {
 
-class Draft {
+// The record of a link. Without a datastore there is none.
+class LinkRecord {
 public:
-    Draft(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskPath> disk)
-        : mDatastore(std::move(datastore)), mDisk(std::move(disk)) {}
+    LinkRecord(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskPath> link)
+        : mDatastore(std::move(datastore)), mLink(std::move(link)) {}
+
+protected:
+    ECode Add(const std::shared_ptr<DiskUuid>& uuid);
+    ECode Remove();
+
+    const std::shared_ptr<DatastorePath> mDatastore;
+    const std::shared_ptr<DiskPath> mLink;
+
+private:
+    std::shared_ptr<DiskUuid> mUuid;
+    std::optional<CopyMark> mMark;  // while there is a record: its host is alive
+};
+
+class Draft : protected LinkRecord {
+public:
+    using LinkRecord::LinkRecord;
 
     // Before the first file is made. The disk has a new name that the library gave it.
     ECode Begin();
     // When the disk is whole, and before the catalog knows it: from then on its files tell whose
     // they are. After a failure some may be gone: another host has taken this process for dead.
-    ECode Finish();
-
-protected:
-    const std::shared_ptr<DatastorePath> mDatastore;
-    const std::shared_ptr<DiskPath> mDisk;
-
-private:
-    std::optional<CopyMark> mMark;
+    ECode Finish() {
+        return Remove();
+    }
 };
 
 // A link that its disk is about to do without. It has such a record too, from before anything leads
 // past it until it is deleted. What its host leaves undone is up to the validator: it deletes the
 // link, unless the disk still leads to it.
-class OldLink {
+class OldLink : LinkRecord {
 public:
-    // Without a datastore there is no record.
-    OldLink(std::shared_ptr<DatastorePath> datastore, std::shared_ptr<DiskPath> link)
-        : mDatastore(std::move(datastore)), mLink(std::move(link)) {}
+    using LinkRecord::LinkRecord;
 
     ECode Begin();
     // Lets the disk have the link. After a failure another host, which has taken this process for
     // dead, may be deleting it.
-    ECode TakeBack();
+    ECode TakeBack() {
+        return Remove();
+    }
     // With the result of its deletion. Only after a failure may the disk go on with the link: else
     // it has gone, or may be about to.
     ECode End(ECode deleted);
-
-private:
-    const std::shared_ptr<DatastorePath> mDatastore;
-    const std::shared_ptr<DiskPath> mLink;
-    std::shared_ptr<DiskUuid> mRecord;
-    std::optional<CopyMark> mMark;
 };
 
 // Whether this is the identity of a draft or an old link.

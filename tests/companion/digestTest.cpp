@@ -17,8 +17,7 @@
 #include "quellix/quellix.h"
 #include "support/brelStore.h"
 #include "support/digestOptions.h"
-#include "support/diskFixture.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 #include "support/storageLog.h"
 
 namespace fs = std::filesystem;
@@ -72,8 +71,10 @@ uint64_t CountHashes(DiskLibHandle disk, const DiskModel& model) {
     return expected;
 }
 
-class DigestTest : public DiskTest {
+class DigestTest : public GarnDiskTest {
 protected:
+    void SetUp() override {}  // most disks are plain files
+
     std::string Make(const std::string& name, uint64_t sectors = capacity) {
         const std::string path = folder / name;
         DiskLibCreateParam param = Param(DISKLIB_CREATE_MONOLITHIC_FLAT, path, sectors);
@@ -560,12 +561,10 @@ protected:
     static constexpr uint64_t chainCapacity = mebibyte / DISKLIB_SECTOR_SIZE + 77;  // two chunks
 
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
-        volume = kernel->AddVolume("datastore", "GARN");
         options = std::make_unique<DigestOptions>();
         paths = {volume + "/base.qld"};
         DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, paths.back(), chainCapacity);
@@ -597,10 +596,7 @@ protected:
         EXPECT_EQ(CountTop(), Blocks(model));
     }
 
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
     std::unique_ptr<DigestOptions> options;
-    std::string volume;
     std::vector<std::string> paths;
     DiskModel model{chainCapacity, 20};
 };
@@ -743,11 +739,10 @@ TEST_F(DigestChainTest, RandomHistoriesLeaveNoWrongHash) {
 class DigestSnapshotTest : public DigestTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
         store = std::make_unique<BrelStore>();
         options = std::make_unique<DigestOptions>();
         home = kernel->AddVolume("datastore", "brel");
@@ -788,8 +783,6 @@ protected:
         return error;
     }
 
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
     std::unique_ptr<BrelStore> store;
     std::unique_ptr<DigestOptions> options;
     std::string home;

@@ -10,7 +10,7 @@
 #include "companion/diskLibBlockTrack.h"
 #include "firstClassDisks.h"
 #include "support/brelStore.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 #include "support/ownVolume.h"
 
 namespace {
@@ -291,15 +291,14 @@ TEST_F(FirstClassDiskTest, FoldersForDisksComeAndGo) {
 }
 
 // Where the kernel reads the chains.
-class HypervisorDiskTest : public DiskTest {
+class HypervisorDiskTest : public GarnDiskTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "no rights to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        mKernel = std::make_unique<SimulatedKernel>();
-        mVolumes = std::make_unique<GarnVolumes>(mKernel.get());
-        const std::string path = mKernel->AddVolume("datastore", "GARN") + "/disk.kelp";
+        const std::string path = volume + "/disk.kelp";
         DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, path, capacity);
         param.allocType = DISKLIB_ALLOCATE_ON_DEMAND;
         ASSERT_DISK_OK(DiskLib_Create(&param, nullptr, nullptr));
@@ -317,11 +316,9 @@ protected:
         model.WriteRandomly(disk, writes);
         model.ExpectEqual(disk);
         EXPECT_DISK_OK(DiskLib_Close(disk));
-        mVolumes->Settle();
+        volumes->Settle();
     }
 
-    std::unique_ptr<SimulatedKernel> mKernel;
-    std::unique_ptr<GarnVolumes> mVolumes;
     std::shared_ptr<DiskPath> mDisk;
 };
 
@@ -377,14 +374,13 @@ TEST_F(HypervisorDiskTest, SnapshotsComeAndGo) {
 class ObjectDiskTest : public HypervisorDiskTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "no rights to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        mKernel = std::make_unique<SimulatedKernel>();
-        mVolumes = std::make_unique<GarnVolumes>(mKernel.get());
         mStore = std::make_unique<BrelStore>();
         const std::string folder =
-            mKernel->AddVolume("brel:0123456789abcdef-0123456789abcdef", "brel") +
+            kernel->AddVolume("brel:0123456789abcdef-0123456789abcdef", "brel") +
             "/00112233-4455-6677-8899-aabbccddeeff";
         fs::create_directory(folder);
         DiskLibCreateParam param = Param(DISKLIB_CREATE_GARN, folder + "/disk.kelp", capacity);

@@ -15,8 +15,7 @@
 #include "extent/diskPluginInt.h"
 #include "lifecycle/diskLibNativeInt.h"
 #include "support/brelStore.h"
-#include "support/diskFixture.h"
-#include "support/garnVolumes.h"
+#include "support/garnFixture.h"
 #include "support/outcome.h"
 
 namespace {
@@ -24,14 +23,13 @@ namespace {
 constexpr uint64_t capacity = 2000;
 constexpr DiskLibCreateFlags filled = CREATE_NATIVE_SNAPSHOT | CREATE_FINALIZE_COPIED_CHILD;
 
-class NativeTest : public DiskTest {
+class NativeTest : public GarnDiskTest {
 protected:
     void SetUp() override {
-        if (!SimulatedKernel::Available()) {
-            GTEST_SKIP() << "a folder at /garn needs the right to mount";
+        GarnDiskTest::SetUp();
+        if (IsSkipped()) {
+            return;
         }
-        kernel = std::make_unique<SimulatedKernel>();
-        volumes = std::make_unique<GarnVolumes>(kernel.get());
         store = std::make_unique<BrelStore>();
         home = kernel->AddVolume("datastore", "brel") + "/machine";
         std::filesystem::create_directory(home);
@@ -157,8 +155,6 @@ protected:
         return fails;
     }
 
-    std::unique_ptr<SimulatedKernel> kernel;
-    std::unique_ptr<GarnVolumes> volumes;
     std::unique_ptr<BrelStore> store;
     std::string home;
     std::map<std::string, DiskModel> models;
